@@ -11,8 +11,11 @@
 #include <dcmtk/dcmjpls/djdecode.h>
 #include <dcmtk/dcmjpls/djencode.h>
 #include <dcmtk/dcmjpls/djrparam.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <cstdio>
 #include <memory>
@@ -90,8 +93,55 @@ private:
     std::uintptr_t m_start;  // where on the stack the reading began
 };
 
+// An open file under a name of its own: it stays what it was, whatever gets its former name.
+class OpenFile {
+public:
+    explicit OpenFile(const std::string& path) : m_descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    ~OpenFile() {
+        if (m_descriptor >= 0) close(m_descriptor);
+    }
+    OpenFile(const OpenFile&) = delete;
+    OpenFile& operator=(const OpenFile&) = delete;
+
+    std::string name() const { return "/proc/self/fd/" + std::to_string(m_descriptor); }
+
+private:
+    const int m_descriptor;
+};
+using OpenFilePtr = std::shared_ptr<const OpenFile>;
+
+// Goes with each value that is not read yet, also into copies of the object.
+class OpenFileFactory : public DcmInputFileStreamFactory {
+public:
+    OpenFileFactory(const OpenFilePtr& file, offile_off_t offset)
+        : DcmInputFileStreamFactory(file->name().c_str(), offset), m_file(file) {}
+    DcmInputStreamFactory* clone() const override { return new OpenFileFactory(*this); }
+
+private:
+    OpenFilePtr m_file;
+};
+
+class OpenFileStream : public DcmInputFileStream {
+public:
+    explicit OpenFileStream(const OpenFilePtr& file)
+        : DcmInputFileStream(file->name().c_str()), m_file(file) {}
+    DcmInputStreamFactory* newFactory() const override {
+        // Packed files have none.
+        const std::unique_ptr<DcmInputStreamFactory> named(DcmInputFileStream::newFactory());
+        return named ? new OpenFileFactory(m_file, tell()) : nullptr;
+    }
+
+private:
+    OpenFilePtr m_file;
+};
+
 OFCondition refusal(const std::string& problem) {
     return OFCondition(OFM_dcmdata, 1000, OF_error, problem.c_str());
+}
+
+bool isLossyJpeg(E_TransferSyntax syntax) {
+    return (syntax >= EXS_JPEGProcess1 && syntax <= EXS_JPEGProcess11_13) ||
+           (syntax >= EXS_JPEGProcess16_18 && syntax <= EXS_JPEGProcess25_27);
 }
 
 std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target,
@@ -99,9 +149,7 @@ std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target
     const auto log = [&](const std::string& text) {
         if (options.log) options.log(DEBUG_LOG_LEVEL, text);
     };
-    const bool isLossyJpeg = (target >= EXS_JPEGProcess1 && target <= EXS_JPEGProcess11_13) ||
-                             (target >= EXS_JPEGProcess16_18 && target <= EXS_JPEGProcess25_27);
-    if (isLossyJpeg) {
+    if (isLossyJpeg(target)) {
         log("JPEG Lossy uses quality of " + std::to_string(options.jpegQuality));
         return std::make_unique<DJ_RPLossy>(options.jpegQuality);
     }
@@ -158,6 +206,48 @@ OFCondition orderByPixel(DcmDataset& dataset) {
     return result.good() ? dataset.putAndInsertUint16(DCM_PlanarConfiguration, 0) : result;
 }
 
+void describeGreys(DcmDataset& dataset, int bits, bool isSigned) {
+    dataset.putAndInsertUint16(DCM_BitsStored, Uint16(bits));
+    dataset.putAndInsertUint16(DCM_HighBit, Uint16(bits - 1));
+    dataset.putAndInsertUint16(DCM_PixelRepresentation, isSigned);
+}
+
+// DCMTK's lossy encoder maps the range that the header names to 12 bits without a sign. Values that fit there
+// stay what they are, once the header says so: presentation states and much of a header speak of stored
+// values. Others come back by the image's rescale, where it has one. False: neither keeps their meaning.
+bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
+    constexpr int room = 12;
+    const FrameHeader header = Codecs::readFrameHeader(dataset);
+    if (header.samplesPerPixel != 1 || header.bitsAllocated <= 8) return true;
+    const Uint16* words = nullptr;
+    unsigned long count = 0;
+    if (target == EXS_JPEGProcess1 || dataset.tagExists(DCM_SharedFunctionalGroupsSequence) ||
+        header.bitsAllocated != 16 || header.highBit != header.bitsStored - 1 ||
+        dataset.findAndGetUint16Array(DCM_PixelData, words, &count).bad())
+        return false;
+    const int stored = int(header.bitsStored), unused = 16 - stored;
+    const bool isSigned = header.pixelRepresentation != 0;
+    unsigned used = 0, magnitudes = 0;  // bits; above the stored ones there may be an overlay
+    for (const Uint16* word = words; word != words + count; ++word) {
+        const int value = Sint16(*word << unused) >> unused;
+        used |= *word & ((1u << std::max(stored, room)) - 1);
+        magnitudes |= unsigned(value < 0 ? ~value : value);
+    }
+    if (used >> std::min(stored - isSigned, room) == 0) {
+        describeGreys(dataset, room, false);
+        return true;
+    }
+    OFString sopClass;
+    dataset.findAndGetOFString(DCM_SOPClassUID, sopClass);
+    const bool isFluoroscopy = sopClass == UID_XRayAngiographicImageStorage ||
+                               sopClass == UID_XRayRadiofluoroscopicImageStorage;  // never get a rescale
+    if (isFluoroscopy || !dataset.tagExistsWithValue(DCM_RescaleSlope)) return false;
+    if (isSigned && stored > room)
+        describeGreys(dataset, std::max(int(std::bit_width(magnitudes)) + 1, room), true);
+    delete dataset.remove(DCM_RealWorldValueMappingSequence);
+    return true;
+}
+
 OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
                                  const Codecs::ConversionOptions& options) {
     const auto log = [&](LogLevel level, const char* text) {
@@ -182,6 +272,8 @@ OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
     const bool isJpeg = target >= EXS_JPEGProcess1 && target <= EXS_JPEGProcess14SV1;
     try {
         OFCondition result = isJpeg ? orderByPixel(dataset) : EC_Normal;
+        if (result.good() && isLossyJpeg(target) && !keepsGreys(dataset, target))
+            result = EC_CannotChangeRepresentation;
         if (result.bad()) return result;
         result = dataset.chooseRepresentation(target, parameter.get());
         // Where DCMTK leaves an image as it is, it reports success all the same.
@@ -191,6 +283,25 @@ OFCondition changeRepresentation(DcmDataset& dataset, E_TransferSyntax target,
         log(WARN_LOG_LEVEL, "Conversion of dataset failed (unknown exception)");
         return EC_CannotChangeRepresentation;
     }
+}
+
+OFCondition readFile(DcmFileFormat& file, const OpenFilePtr& opened, const FileStructure::Result& structure,
+                     bool acceptDamaged) {
+    const bool isAcceptable = structure.finding == FileStructure::Finding::Damaged && acceptDamaged;
+    if (!structure.isSound() && !isAcceptable) return refusal(structure.problem);
+    OFCondition result = file.clear();
+    Guarded<OpenFileStream> stream(opened);
+    if (result.good()) result = stream.status();
+    if (result.bad()) return result;
+    try {
+        file.transferInit();
+        // What is not read now is fetched from the file when somebody asks.
+        result = file.read(stream, EXS_Unknown, EGL_noChange, longestText);
+        file.transferEnd();
+    } catch (const std::exception& error) {
+        result = refusal(error.what());
+    }
+    return result;
 }
 
 std::int64_t number(DcmItem& dataset, const DcmTagKey& tag, std::int64_t absent) {
@@ -209,7 +320,7 @@ void Codecs::registerAll() {
     DJLSDecoderRegistration::registerCodecs(EJLSUC_never, EJLSPC_restore, OFFalse);
     DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);
     DJEncoderRegistration::registerCodecs(ECC_lossyYCbCr, EUC_never, OFFalse, 0, 0, 0, OFTrue, ESS_444,
-                                          OFFalse, OFFalse);
+                                          OFFalse, OFFalse, 0, 0, 0, 0, 0, 0, 0, 0, OFFalse, OFTrue);
     // Raw and by line: every bit comes back. The cooked way stops the process at signed images of 12 bits.
     DJLSEncoderRegistration::registerCodecs(3, 7, 21, 64, OFFalse, 0, OFTrue, EJLSUC_never, OFFalse,
                                             DJLSCodecParameter::interleaveLine, OFTrue);
@@ -227,26 +338,13 @@ void Codecs::cleanup() {
 }
 
 OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged) {
-    return loadFile(file, path, FileStructure::check(path), acceptDamaged);
+    const auto opened = std::make_shared<const OpenFile>(path);
+    return readFile(file, opened, FileStructure::check(opened->name()), acceptDamaged);
 }
 
 OFCondition Codecs::loadFile(DcmFileFormat& file, const std::string& path,
                              const FileStructure::Result& structure, bool acceptDamaged) {
-    const bool isAcceptable = structure.finding == FileStructure::Finding::Damaged && acceptDamaged;
-    if (!structure.isSound() && !isAcceptable) return refusal(structure.problem);
-    OFCondition result = file.clear();
-    Guarded<DcmInputFileStream> stream(path.c_str());
-    if (result.good()) result = stream.status();
-    if (result.bad()) return result;
-    try {
-        file.transferInit();
-        // What is not read now is fetched from the file when somebody asks: by then it may have another name.
-        result = file.read(stream, EXS_Unknown, EGL_noChange, longestText);
-        file.transferEnd();
-    } catch (const std::exception& error) {
-        result = refusal(error.what());
-    }
-    return result;
+    return readFile(file, std::make_shared<const OpenFile>(path), structure, acceptDamaged);
 }
 
 OFCondition Codecs::readDataset(DcmDataset& dataset, const void* bytes, std::size_t size,

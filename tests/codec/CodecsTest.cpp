@@ -1,6 +1,7 @@
 #include <dcmtk/dcmdata/dcpxitem.h>
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <random>
@@ -142,6 +143,82 @@ TEST_F(CodecsTest, LossyJpegKeepsColours) {
         const int expected[] = {255, 0, 0, 0, 0, 255};
         for (int i = 0; i < 6; ++i) EXPECT_NEAR(after[i < 3 ? i : 765 + i], expected[i], 3) << planar << i;
     }
+}
+
+TEST_F(CodecsTest, LossyJpegKeepsTheMeaningOfGreyValues) {
+    enum Result { StoredValuesStay, RescaledValuesStay, Refused };
+    const char* const ct = UID_CTImageStorage;
+    struct Case {
+        const char* name;
+        const char* sopClass;
+        int stored;
+        bool isSigned, hasRescale;
+        int lowest, highest;
+        Result result;
+    } const cases[] = {
+        {"radiograph of 10 bits", UID_ComputedRadiographyImageStorage, 10, false, false, 100, 1000,
+         StoredValuesStay},
+        {"radiograph of 14 bits", UID_ComputedRadiographyImageStorage, 14, false, false, 0, 16000, Refused},
+        {"fluoroscopy", UID_XRayRadiofluoroscopicImageStorage, 12, false, false, 50, 3000, StoredValuesStay},
+        {"fluoroscopy of 14 bits", UID_XRayRadiofluoroscopicImageStorage, 14, false, true, 0, 16000, Refused},
+        {"MR, signed without need", UID_MRImageStorage, 16, true, false, 127, 2000, StoredValuesStay},
+        {"MR with negative values", UID_MRImageStorage, 16, true, false, -500, 2000, Refused},
+        {"CT without a sign", ct, 12, false, true, 10, 4000, StoredValuesStay},
+        {"signed CT", ct, 16, true, true, -1024, 2000, RescaledValuesStay},
+        {"signed CT with a wide range", ct, 16, true, true, -2000, 3071, RescaledValuesStay},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        DcmFileFormat file;
+        DcmDataset& d = *file.getDataset();
+        fill(d, {"", "MONOCHROME2", 1, 16, c.stored, c.isSigned, 0, 1, 64, 64});
+        d.putAndInsertString(DCM_SOPClassUID, c.sopClass);
+        if (c.hasRescale) {
+            d.putAndInsertString(DCM_RescaleIntercept, "-24");
+            d.putAndInsertString(DCM_RescaleSlope, "2");
+        }
+        DcmItem* mapping = nullptr;
+        d.findOrCreateSequenceItem(DCM_RealWorldValueMappingSequence, mapping);
+        std::vector<Uint16> ramp(64 * 64);
+        for (int i = 0; i < 64 * 64; ++i)
+            ramp[std::size_t(i)] = Uint16(c.lowest + (c.highest - c.lowest) * (i % 64) / 63);
+        d.putAndInsertUint16Array(DCM_PixelData, ramp.data(), ramp.size());
+
+        ASSERT_EQ(Codecs::convert(file, EXS_JPEGProcess2_4).good(), c.result != Refused);
+        EXPECT_TRUE(c.result == Refused || text(file, DCM_LossyImageCompression) == "01");
+        ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+        EXPECT_EQ(d.tagExists(DCM_RealWorldValueMappingSequence), c.result != RescaledValuesStay);
+        const std::vector<Uint16> after = wordsOf(file);
+        Float64 slope = 1, intercept = 0;
+        if (d.tagExists(DCM_RescaleSlope)) {
+            d.findAndGetFloat64(DCM_RescaleSlope, slope);
+            d.findAndGetFloat64(DCM_RescaleIntercept, intercept);
+        }
+        for (std::size_t i = 0; i < 64; ++i) {
+            const int before = Sint16(ramp[i]);
+            EXPECT_NEAR(slope * Sint16(after[i]) + intercept, c.hasRescale ? 2 * before - 24 : before, 20);
+            EXPECT_TRUE(c.result == RescaledValuesStay || std::abs(Sint16(after[i]) - before) < 10);
+        }
+    }
+}
+
+TEST_F(CodecsTest, ValuesWhoseScaleStandsElsewhereAreNotCompressedWithLoss) {
+    DcmFileFormat file;
+    DcmDataset& d = *file.getDataset();
+    fill(d, {"", "MONOCHROME2", 1, 16, 16, false});
+    d.putAndInsertString(DCM_DoseGridScaling, "0.001");
+    EXPECT_TRUE(Codecs::convert(file, EXS_JPEGProcess2_4).bad());
+    EXPECT_EQ(wordsOf(file), noise({"", "MONOCHROME2", 1, 16, 16, false}));
+    DcmItem* group = nullptr;
+    fill(d, pictures[1]);
+    d.findOrCreateSequenceItem(DCM_SharedFunctionalGroupsSequence, group);
+    EXPECT_TRUE(Codecs::convert(file, EXS_JPEGProcess2_4).bad());
+    // The same picture with 8 bits fits into JPEG Baseline; with 12 it would lose most of its greys.
+    fill(d, pictures[0]);
+    EXPECT_TRUE(Codecs::convert(file, EXS_JPEGProcess1).good());
+    DcmFileFormat deeper;
+    fill(*deeper.getDataset(), pictures[1]);
+    EXPECT_TRUE(Codecs::convert(deeper, EXS_JPEGProcess1).bad());
 }
 
 TEST_F(CodecsTest, AFailedConversionLeavesTheCompressedObjectAsItWas) {
@@ -306,6 +383,31 @@ TEST_F(CodecsTest, MissingEndMarkersOfJpeg2000AreMended) {
         EXPECT_EQ(DJ2KDecoder::checkEncodedData(bytes).good(), !each.after.empty()) << each.name;
         EXPECT_TRUE(each.after.empty() || bytes == each.after) << each.name;
     }
+}
+
+TEST_F(CodecsTest, ALoadedObjectStaysWhatItWasWhenItsFileIsReplaced) {
+    const Picture before{"", "MONOCHROME2", 1, 16, 12, false, 0, 1, 200, 200},
+        after{"", "MONOCHROME2", 1, 16, 16, false, 0, 1, 200, 200};
+    QTemporaryDir folder;
+    const QString path = folder.filePath("image.dcm"), other = folder.filePath("other.dcm");
+    const auto write = [](const Picture& picture, const QString& to) {
+        DcmFileFormat file;
+        fill(*file.getDataset(), picture);
+        return file.saveFile(to.toStdString().c_str(), EXS_LittleEndianExplicit).good();
+    };
+    const auto openFiles = [] { return QDir("/proc/self/fd").count(); };
+    const auto filesBefore = openFiles();
+    for (const bool isRemoved : {false, true}) {
+        ASSERT_TRUE(write(before, path) && write(after, other));
+        auto loaded = std::make_unique<DcmFileFormat>();
+        ASSERT_TRUE(Codecs::loadFile(*loaded, path.toStdString()).good());
+        ASSERT_EQ(std::rename(other.toStdString().c_str(), path.toStdString().c_str()), 0);
+        if (isRemoved) QFile::remove(path);
+        DcmFileFormat copy(*loaded);
+        loaded.reset();
+        EXPECT_EQ(wordsOf(copy), noise(before));
+    }
+    EXPECT_EQ(openFiles(), filesBefore);
 }
 
 TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {

@@ -6,6 +6,7 @@
 
 #include "core/Workers.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/PixelAccess.h"
 #include "picture/HeaderData.h"
 #include "picture/ViewGeometry.h"
 #include "picture/pixels/GreyTable.h"
@@ -15,7 +16,8 @@ namespace {
 PRWindow shownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth > 0) return {info.windowCenter, info.windowWidth, info.voiFunction};
     if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
-    const PixelFramePtr pixels = header.ReadFrame(frame);
+    // The header is kept, and would keep its file open.
+    const PixelFramePtr pixels = PixelAccess().ReadFrame(header, frame);
     GreyScale grey;
     grey.slope = info.slope != 0 ? info.slope : 1;
     grey.intercept = info.intercept;
