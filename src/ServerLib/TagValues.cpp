@@ -17,8 +17,7 @@ std::u16string converted(DcmItem* item, const std::string& value, CharacterSets:
     if (!item) return CharacterSets::utf16(value);
     OFString characterSet;
     item->findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet);
-    const std::optional<std::u16string> text = CharacterSets(characterSet.c_str()).toUtf16(value, kind);
-    return text ? *text : CharacterSets::utf16(value);
+    return CharacterSets(characterSet.c_str()).toLikelyUtf16(value, kind);
 }
 
 }  // namespace

@@ -485,6 +485,14 @@ std::optional<std::u16string> CharacterSets::toUtf16(std::string_view bytes, Tex
     return Decoder(*this, kind).run(bytes);
 }
 
+std::u16string CharacterSets::toLikelyUtf16(std::string_view bytes, Text kind) const {
+    for (const CharacterSets& sets : {*this, CharacterSets("ISO_IR 100"), CharacterSets()})
+        if (auto text = sets.toUtf16(bytes, kind)) return std::move(*text);
+    std::u16string text(bytes.size(), u' ');
+    std::transform(bytes.begin(), bytes.end(), text.begin(), [](char c) { return char16_t(c & 0xFF); });
+    return text;
+}
+
 std::optional<std::string> CharacterSets::toUtf8(std::string_view bytes, Text kind) const {
     if (isPlainAscii(bytes)) return std::string(bytes);
     const auto text = toUtf16(bytes, kind);

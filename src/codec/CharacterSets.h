@@ -31,6 +31,9 @@ public:
     /// one that was chosen for it where its bytes fit, else in Windows-1252, which never fails.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
+    /// For objects that misname their set, as many do: what does not belong to it is read in ISO_IR 100, else
+    /// as if the object named none. Never fails.
+    std::u16string toLikelyUtf16(std::string_view bytes, Text kind = Text::Values) const;
 
     /// Nothing when a character cannot be written in this character set.
     std::optional<std::string> fromUtf8(std::string_view text, Text kind = Text::Values) const;

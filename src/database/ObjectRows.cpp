@@ -132,10 +132,12 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     insertStudy(file, study, patient);
     insertSeries(file, series, study.StudyInstanceUID);
     const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
-    // Another way of writing the same name, or an ID that is left out, is no other patient.
+    // Another way of writing the same name, an ID that is left out, or letters that could not be read once
+    // (U+FFFD), are no other patient.
     Query others(file,
                  "SELECT (patient_id <> '' AND ?3 <> '' AND upper(patient_id) <> upper(?3)) OR "
-                 "upper(rtrim(patient_name, '^ ')) <> upper(rtrim(?4, '^ ')) "
+                 "upper(rtrim(?4, '^ ')) NOT LIKE "
+                 "replace(upper(rtrim(patient_name, '^ ')), char(65533), '_') "
                  "FROM study JOIN patient USING (local_patient_id) "
                  "WHERE study_iuid = ?1 AND local_patient_id <> ?2");
     others << study.StudyInstanceUID.trimmed() << patient << study.PatientID.trimmed()

@@ -36,11 +36,8 @@ QByteArray CharacterSetOfUnnamed(const QByteArray& texts) {
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr) {
     if (isPlainAscii(bytes)) return QString::fromLatin1(bytes);
     const std::string_view view(bytes.constData(), size_t(bytes.size()));
-    const CharacterSets::Text kind = CharacterSets::kindOf(vr.text());
-    for (const std::string& name : {characterSet.toStdString(), std::string("ISO_IR 100"), std::string()})
-        if (const auto text = CharacterSets(name).toUtf16(view, kind))
-            return QString::fromStdU16String(*text);
-    return QString::fromLatin1(bytes);
+    return QString::fromStdU16String(
+        CharacterSets(characterSet.toStdString()).toLikelyUtf16(view, CharacterSets::kindOf(vr.text())));
 }
 
 QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr) {

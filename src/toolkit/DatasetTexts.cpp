@@ -95,10 +95,9 @@ private:
         if (element.getString(raw, length).bad() || !raw) return true;
         const std::string bytes(raw, length);
         if (isPlain(bytes)) return true;
-        const auto text = from.toUtf8(bytes, kindOf(element));
-        if (!text) return false;
-        auto converted = m_to.fromUtf8(*text, kindOf(element));
-        if (!converted && m_transliterate) converted = m_to.fromUtf8Similar(*text, kindOf(element));
+        const std::string text = CharacterSets::utf8(from.toLikelyUtf16(bytes, kindOf(element)));
+        auto converted = m_to.fromUtf8(text, kindOf(element));
+        if (!converted && m_transliterate) converted = m_to.fromUtf8Similar(text, kindOf(element));
         if (!converted) return false;
         m_changes.push_back({&element, std::move(*converted)});
         return true;
@@ -143,10 +142,7 @@ bool Dataset::FindAndGetString(std::uint16_t G, std::uint16_t E, const char16_t*
         if (result.bad()) return result;
         const CharacterSets sets(isPlain(found.c_str()) ? std::string()
                                                         : nearestCharacterSet(stack, *m_root));
-        const auto decoded = sets.toUtf16(std::string_view(found.data(), found.size()), kindOf(element));
-        if (!decoded)
-            return OFCondition(OFM_dcmdata, 1003, OF_error, "A text does not fit the character set");
-        m_text = *decoded;
+        m_text = sets.toLikelyUtf16(std::string_view(found.data(), found.size()), kindOf(element));
         value = m_text.c_str();
         return result;
     });

@@ -113,6 +113,13 @@ TEST(CharacterSets, UnknownTermsStillGiveAscii) {
     EXPECT_FALSE(sets.toUtf8("M\xFCller"));
 }
 
+TEST(CharacterSets, MisnamedOnesAreReadAllTheSame) {
+    for (const char* name : {"ISO_IR 192", "ISO-IR 100", "ISO 8859-1", "ISO_IR 6", "\\ISO 2022 IR 87", ""})
+        EXPECT_EQ(CharacterSets(name).toLikelyUtf16("M\xFCller"), u"Müller") << name;
+    EXPECT_EQ(CharacterSets("ISO_IR 192").toLikelyUtf16("Müller"), u"Müller");
+    EXPECT_EQ(CharacterSets("ISO_IR 192").toLikelyUtf16("\xFC\x1B?"), u"\u00FC\u001B?");
+}
+
 TEST(CharacterSets, ThreadsShareTheTables) {
     std::vector<std::thread> threads;
     std::atomic<int> right = 0;

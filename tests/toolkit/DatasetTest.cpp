@@ -188,6 +188,16 @@ TEST_F(DatasetTest, TheGivenCharacterSetCountsWhereTheObjectNamesNone) {
     EXPECT_EQ(textOf(*dataset, 0x0010, 0x0010), "Müller");
 }
 
+TEST_F(DatasetTest, AMisnamedCharacterSetIsNoObstacleToANewName) {
+    for (const char* set : {"ISO_IR 192", "ISO-IR 100"}) {
+        const Owned<IDcmDataset> dataset = newDataset();
+        put(*dataset, 0x0008, 0x0005, set);
+        ASSERT_TRUE(dataset->PutAndInsertAnsiString(0x0010, 0x0010, "M\xFCller", true));
+        ASSERT_TRUE(dataset->ConvertToUtf8());
+        EXPECT_EQ(textOf(*dataset, 0x0010, 0x0010), "Müller");
+    }
+}
+
 TEST_F(DatasetTest, TextsWithoutASetAreConvertedFromTheChosenOne) {
     const Owned<IDcmDataset> dataset = newDataset();
     ASSERT_TRUE(dataset->PutAndInsertAnsiString(0x0010, 0x0010, "\xB8\xD2\xD0\xDD", true));
