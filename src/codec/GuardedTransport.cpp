@@ -4,9 +4,11 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "codec/ByteOrder.h"
 
@@ -14,22 +16,51 @@ namespace {
 
 constexpr unsigned char dataPdu = 4, commandBit = 1, lastBit = 2;
 
-constexpr int longestSilence = 60;  // seconds
+constexpr int longestSilence = 60, silenceWhenCancelled = 5;  // seconds
 
 class GuardedConnection : public DcmTCPConnection {
 public:
-    GuardedConnection(DcmNativeSocketType openSocket, const std::function<bool()>& isGivenUp)
-        : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp) {}
+    GuardedConnection(DcmNativeSocketType openSocket, const std::function<bool()>& isGivenUp,
+                      const std::function<bool()>& isCancelled)
+        : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp), m_isCancelled(isCancelled) {}
 
     // 0 is what a closed connection gives. DCMTK reads without a look whether there is anything when it waits
     // for an association: then only this notices that nobody wants it any more.
     ssize_t read(void* buffer, size_t size) override {
         if (m_isGivenUp && !networkDataAvailable(longestSilence)) return 0;
+        // Many peers send an answer in two parts, the second one when we confirm the first.
+        const int on = 1;
+        setsockopt(getSocket(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof(on));
         const ssize_t count = DcmTCPConnection::read(buffer, size);
         if (count <= 0 || m_watch.pass(static_cast<const unsigned char*>(buffer), std::size_t(count)))
             return count;
         closeTransportConnection();
         return 0;
+    }
+
+    // The system's own way of waiting for room cannot be cancelled.
+    ssize_t write(void* buffer, size_t size) override {
+        if (!m_isCancelled) return DcmTCPConnection::write(buffer, size);
+        const char* const bytes = static_cast<const char*>(buffer);
+        std::size_t written = 0;
+        for (int silence = 0; written < size;) {
+            const ssize_t count =
+                send(getSocket(), bytes + written, size - written, MSG_DONTWAIT | MSG_NOSIGNAL);
+            if (count > 0) {
+                written += std::size_t(count);
+                silence = 0;
+                continue;
+            }
+            if (errno != EAGAIN && errno != EINTR) return -1;
+            pollfd room{getSocket(), POLLOUT, 0};
+            if (poll(&room, 1, 1000) != 0) continue;
+            if (++silence >= (m_isCancelled() ? silenceWhenCancelled : longestSilence) ||
+                (m_isGivenUp && m_isGivenUp())) {
+                errno = ETIMEDOUT;
+                return -1;
+            }
+        }
+        return ssize_t(size);
     }
 
     // Whoever waits for the end of the connection need not wait any more.
@@ -44,7 +75,7 @@ public:
     }
 
 private:
-    const std::function<bool()> m_isGivenUp;
+    const std::function<bool()> m_isGivenUp, m_isCancelled;
     CommandWatch m_watch;
 };
 
@@ -103,5 +134,5 @@ DcmTransportConnection* GuardedTransportLayer::createConnection(DcmNativeSocketT
     if (useSecureLayer) return nullptr;
     noticeLostPeer(openSocket);
     fcntl(openSocket, F_SETFD, FD_CLOEXEC);  // programs that are started meanwhile would keep it open
-    return new GuardedConnection(openSocket, m_isGivenUp);
+    return new GuardedConnection(openSocket, m_isGivenUp, m_isCancelled);
 }

@@ -34,11 +34,13 @@ private:
 ///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
-    /// Asked once a second while the peer is silent: true ends the connection. Empty: never.
-    explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {})
-        : m_isGivenUp(std::move(isGivenUp)) {}
+    /// Both are asked once a second while the peer is silent, or takes nothing: isGivenUp ends the
+    /// connection, isCancelled one whose peer takes nothing for 5 seconds. Empty: never.
+    explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {},
+                                   std::function<bool()> isCancelled = {})
+        : m_isGivenUp(std::move(isGivenUp)), m_isCancelled(std::move(isCancelled)) {}
     DcmTransportConnection* createConnection(DcmNativeSocketType openSocket, OFBool useSecureLayer) override;
 
 private:
-    std::function<bool()> m_isGivenUp;
+    std::function<bool()> m_isGivenUp, m_isCancelled;
 };

@@ -34,7 +34,8 @@ public:
 
     explicit Association(Request& request)
         : m_request(request),
-          m_transport([this] { return m_isAborting || (m_isOpening && m_request.isCancelled()); }) {}
+          m_transport([this] { return m_isAborting || (m_isOpening && m_request.isCancelled()); },
+                      [this] { return m_request.isCancelled(); }) {}
     ~Association();
     Association(const Association&) = delete;
     Association& operator=(const Association&) = delete;

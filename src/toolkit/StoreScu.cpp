@@ -183,16 +183,21 @@ bool StoreScu::Store(const char16_t* callingAE, const char16_t* calledAE, const 
 }
 
 void StoreScu::sendBatch(Request& request, const Peer& peer, const Batch& batch) {
-    if (request.isCancelled()) return;
-    Association association(request);
-    association.open(peer, batch.contexts);
-    for (const File* file : batch.files) {
+    std::optional<Association> association;
+    // Some nodes break off at an object that they dislike: the others get a new association, unless that one
+    // has brought nothing either.
+    for (int attempts = 2; const File* file : batch.files) {
         if (request.isCancelled()) break;
+        if ((!association || !association->isOpen()) && attempts > 0) {
+            --attempts;
+            if (!association.emplace(request).open(peer, batch.contexts)) attempts = 0;
+        }
         Outcome outcome;
-        if (association.isOpen()) outcome = sendFile(request, association, *file);
+        if (association->isOpen()) outcome = sendFile(request, *association, *file);
+        if (association->isOpen()) attempts = 1;
         report(request, *file, outcome);
     }
-    association.release();
+    if (association) association->release();
 }
 
 std::vector<Association::Accepted> StoreScu::bestFirst(const Association& association,

@@ -9,11 +9,11 @@
 #include <QThread>
 
 #include "QuorinProcess.h"
-#include "StoragePeer.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
+#include "support/StoragePeer.h"
 
 namespace {
 

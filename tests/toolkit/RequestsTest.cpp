@@ -21,6 +21,7 @@
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
 #include "support/RawDicomPeer.h"
+#include "support/StoragePeer.h"
 
 namespace {
 
@@ -74,13 +75,16 @@ QString writeSmallFilm(const QTemporaryDir& folder) {
     return image;
 }
 
-// A peer that accepts everything and answers nothing.
+// A peer that accepts everything and answers nothing; when it hangs, it does not even read.
 class SilentPeer {
 public:
-    SilentPeer() : thread([this] { run(); }) {
+    explicit SilentPeer(bool hangs = false) : isHanging(hangs), thread([this] { run(); }) {
         while (!isReady) std::this_thread::yield();
     }
-    ~SilentPeer() { thread.join(); }
+    ~SilentPeer() {
+        isHanging = false;
+        thread.join();
+    }
 
     quint16 port() const { return quint16(int(freePort)); }
 
@@ -92,9 +96,11 @@ private:
         isReady = true;
         ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU);
         const char* syntax = UID_LittleEndianExplicitTransferSyntax;
-        const char* model = UID_FINDStudyRootQueryRetrieveInformationModel;
-        ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, &model, 1, &syntax, 1);
+        const char* models[] = {UID_FINDStudyRootQueryRetrieveInformationModel,
+                                UID_ComputedRadiographyImageStorage};
+        ASC_acceptContextsWithPreferredTransferSyntaxes(association->params, models, 2, &syntax, 1);
         ASC_acknowledgeAssociation(association);
+        while (isHanging) std::this_thread::sleep_for(std::chrono::milliseconds(20));
         T_ASC_PresentationContextID context;
         T_DIMSE_Message message;
         DcmDataset* ignored = nullptr;
@@ -113,7 +119,7 @@ private:
     }
 
     FreePort freePort;
-    std::atomic<bool> isReady = false;
+    std::atomic<bool> isReady = false, isHanging;
     std::thread thread;
 };
 
@@ -331,6 +337,47 @@ TEST(Requests, ACancelledQueryEndsThoughThePeerIsSilent) {
     user.join();
     EXPECT_EQ(requestError(), "Cancelled");
     EXPECT_LT(clock.elapsed(), 10000) << "far below the 300 seconds of an answer";
+}
+
+TEST(Requests, ACancelledSendEndsThoughThePeerHangs) {
+    QTemporaryDir folder;
+    Phantom radiograph(Phantom::Radiograph);
+    radiograph.columns = radiograph.rows = 4000;  // more than the system takes for a peer
+    radiograph.slices = 1;
+    const QString file = radiograph.write(folder.path()).front();
+    const SilentPeer peer(true);
+    const Owned<IDcmStoreScu> sender(toolkit().CreateStoreScu());
+    ASSERT_TRUE(sender->AddFile(utf16(file)));
+    std::thread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+        toolkit().CancelRequest(sender.get());
+    });
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(sender->Store(u"TEST", u"SILENT", localhost, peer.port()));
+    user.join();
+    EXPECT_EQ(requestError(), "Cancelled");
+    EXPECT_LT(clock.elapsed(), 30000) << "far below the 60 seconds of a silent peer";
+}
+
+TEST(Requests, AnObjectThatBreaksTheAssociationHoldsNoOtherBack) {
+    QTemporaryDir folder;
+    Phantom ct(Phantom::CT);
+    ct.slices = 5;
+    ct.write(folder.path());
+    static TStoreResponse progress;
+    for (const bool isAlwaysBroken : {false, true}) {
+        std::atomic<int> objects = 0;
+        const StoragePeer peer({ct.sopClassUid()}, {ct.transferSyntax}, [&](const StoragePeer::Object&) {
+            return ++objects == 2 || isAlwaysBroken ? StoragePeer::breakOff : 0;
+        });
+        const Owned<IDcmStoreScu> sender(toolkit().CreateStoreScu());
+        sender->AddFolder(utf16(folder.path()), true);
+        sender->SetCallback([] {}, &progress, 1);
+        EXPECT_FALSE(sender->Store(u"TEST", u"ANY", localhost, quint16(peer.port())));
+        EXPECT_EQ(progress.sent, isAlwaysBroken ? 0u : 4u);
+        EXPECT_EQ(objects, isAlwaysBroken ? 2 : 5);
+    }
 }
 
 TEST(Requests, ACancelledRequestDoesNotWaitForTheAssociation) {

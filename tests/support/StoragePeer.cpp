@@ -1,4 +1,4 @@
-#include "StoragePeer.h"
+#include "support/StoragePeer.h"
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
@@ -59,6 +59,7 @@ protected:
             m_objects.push_back(object);
         }
         const int status = m_answer ? m_answer(object) : STATUS_Success;
+        if (status == breakOff) return DUL_NETWORKCLOSED;
         while (status == silence && !m_isStopped) std::this_thread::sleep_for(50ms);
         if (status == silence) return DUL_NETWORKCLOSED;
         return sendSTOREResponse(context.presentationContextID, request, Uint16(status));

@@ -12,7 +12,8 @@
 /// serves one association after the other while the object lives.
 class StoragePeer {
 public:
-    static constexpr int silence = -1;  ///< instead of a status: no answer at all
+    static constexpr int silence = -1;   ///< instead of a status: no answer at all
+    static constexpr int breakOff = -2;  ///< instead of a status: the association is aborted
 
     struct Object {
         QString sopClass, sopInstance;  ///< of the request
