@@ -130,7 +130,7 @@ private:
     bool isStoredAsReceived(StoreData& data) const;
     E_TransferSyntax convert(StoreData& data);
     void addCharacterSet(StoreData& data);
-    std::string writeFile(StoreData& data, E_TransferSyntax syntax);
+    void writeFile(StoreData& data, E_TransferSyntax syntax, const std::string& file);
     bool replacesStoredFile(StoreData& data, const std::string& file);
     bool placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax);
 

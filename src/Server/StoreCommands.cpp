@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QFile>
+#include <QScopeGuard>
 #include <future>
 #include <iomanip>
 #include <thread>
@@ -136,6 +137,11 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
     if (canStore) makeIncomingFolder();
     if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr)
         routing->RegisterAssociation(id, association->params->DULparams.callingAPTitle);
+    const auto ending = qScopeGuard([&] {
+        QFile::remove(QString::fromStdString(receivedFile(id)));
+        m_refusedObjects.AssociationEnded(id);
+        if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr) routing->AssociationFinished(id);
+    });
 
     const std::string address = association->params->DULparams.callingPresentationAddress;
     std::future<std::string> name;
@@ -153,9 +159,6 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
     }
     if (name.valid() && name.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         SCP_LOG(INFO, id, "The peer was " << name.get() << " (" << address << ")");
-    QFile::remove(QString::fromStdString(receivedFile(id)));
-    m_refusedObjects.AssociationEnded(id);
-    if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr) routing->AssociationFinished(id);
     return result;
 }
 

@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <QtEndian>
 #include <cerrno>
 #include <filesystem>
@@ -182,12 +183,15 @@ void DcmStoreSCP::SaveFile(StoreData& data) {
     const std::string path = CreateFilename(data);
     data.fileName = path + ".dcm";
     E_TransferSyntax syntax = dataset.getOriginalXfer();
-    std::string file = data.receivedFile;
-    if (!isStoredAsReceived(data)) {
+    const std::string encoded = data.receivedFile + ".new";
+    const auto cleaning = qScopeGuard([&] { QFile::remove(fileName(encoded)); });
+    const bool isEncodedAnew = !isStoredAsReceived(data);
+    if (isEncodedAnew) {
         syntax = convert(data);
         addCharacterSet(data);
-        file = writeFile(data, syntax);
+        writeFile(data, syntax, encoded);
     }
+    const std::string& file = isEncodedAnew ? encoded : data.receivedFile;
     SCP_LOG(DEBUG, data.associationId, "Store file as '" << data.fileName << "' with " << nameAndUid(syntax));
     if (!placeFile(data, file, syntax)) return SaveFile(data);
     SCP_LOG(TRACE, data.associationId, "File stored to '" << data.fileName << "'");
@@ -305,10 +309,8 @@ void DcmStoreSCP::addCharacterSet(StoreData& data) {
         SCP_LOG(DEBUG, data.associationId, "Specific Characterset modified with '" << charset << "'");
 }
 
-// Encodes the object anew. Result: the file.
-std::string DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
+void DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax, const std::string& file) {
     const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
-    const std::string file = data.receivedFile + ".new";
     ObjectFile stream(file);
     DcmWriteCache cache;
     data.fileFormat.transferInit();
@@ -319,10 +321,10 @@ std::string DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax) {
         Uint32(advanced.itempadding), 0, EWM_updateMeta);
     data.fileFormat.transferEnd();
     const std::string& problem = stream.Close();
-    if (result.good() && problem.empty()) return file;
-    QFile::remove(fileName(file));
     if (!problem.empty()) throw Refusal(STATUS_STORE_Refused_OutOfResources, problem);
-    throw Refusal(STATUS_STORE_Error_CannotUnderstand, std::string("Cannot be encoded: ") + result.text());
+    if (result.bad())
+        throw Refusal(STATUS_STORE_Error_CannotUnderstand,
+                      std::string("Cannot be encoded: ") + result.text());
 }
 
 // Whether the object goes in place of a stored one. When it does not, the stored one is as good.

@@ -221,6 +221,7 @@ OFCondition DcmBaseSCP::serveCommands(uint32_t id, T_ASC_Association* associatio
 
 void DcmBaseSCP::HandleAssociation(uint32_t id, T_ASC_Association* association) {
     const OFCondition result = serveCommands(id, association);
+    m_openAssociations.ForgetSocket(id);
     if (result == DUL_PEERREQUESTEDRELEASE) {
         SCP_LOG(INFO, id, "Peer requested release (releasing association)");
         ASC_acknowledgeRelease(association);

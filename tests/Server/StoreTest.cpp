@@ -134,6 +134,33 @@ TEST_F(StoreTest, NamesWithoutACharacterSetAreReadInTheChosenOne) {
     EXPECT_EQ(server.query("select patient_name from patient"), QStringList(ct.patientName));
 }
 
+TEST_F(StoreTest, NamesInAMisnamedCharacterSetAreReadAndAreNoOtherPatient) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 2;
+    ct.patientName = QString::fromUtf8("Müller^Jörg");
+    ct.characterSet = "ISO_IR 100";
+    const QStringList files = phantom(ct);
+    for (const QString& file : files)
+        ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0008,0005)=ISO_IR 192", file}), 0);
+    const QuorinProcess server;
+    ASSERT_EQ(server.send({files[0]}), 0);
+    EXPECT_EQ(server.query("select patient_name from patient"), QStringList(ct.patientName));
+    server.query(
+        "update patient set patient_name = replace(replace(patient_name, 'ü', char(65533)), 'ö', "
+        "char(65533))");
+    ASSERT_EQ(server.send({files[1]}), 0);
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
+}
+
+TEST_F(StoreTest, ObjectsThatAreEncodedAnewLeaveNothingBehind) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    const QuorinProcess server(
+        [](DcmConfiguration& c) { c.server.advanced.grouplengthencoding = EGL_withGL; });
+    for (int times = 0; times < 2; ++times) ASSERT_EQ(server.send(files), 0);
+    EXPECT_EQ(server.storedFiles().size(), files.size());
+    EXPECT_EQ(server.leftovers(), QStringList());
+}
+
 TEST_F(StoreTest, NamesOfAnyLengthAreEntered) {
     Phantom ct(Phantom::CT);
     ct.slices = 1;
