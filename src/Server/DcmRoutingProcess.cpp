@@ -45,14 +45,14 @@ void DcmRoutingProcess::TellWhatIsLeft() const {
     }
 }
 
-bool DcmRoutingProcess::AddFile(const RoutedFile& file, bool wasStored) {
-    if ((wasStored && m_nodes.HasTaken(m_destination, file.sopInstance)) ||
-        m_nodes.HasTakenCopy(m_destination, file)) {
-        SCU_LOG(DEBUG, m_name, "File '" << file.path << "' is not sent again, the node has it");
-        return false;
-    }
+bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     const std::lock_guard lock(m_mutex);
     if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
+    const bool isTaken = m_nodes.HasTaken(m_destination, file, m_rule.filteraet);
+    if (isTaken || m_nodes.HasTakenCopy(m_destination, file)) {
+        ++m_leftOut[isTaken ? "taken within the last hour" : "copies that were made for this node"];
+        return false;
+    }
     m_status = eRoutingCollecting;
     m_files.push_back(file);
     m_waiting.Add(file.study);
@@ -80,6 +80,8 @@ bool DcmRoutingProcess::IsCollecting() const {
 
 bool DcmRoutingProcess::SetCollected() {
     const std::lock_guard lock(m_mutex);
+    for (const auto& [reason, count] : m_leftOut)
+        SCU_LOG(WARN, m_name, count << " files are not sent to " << m_destination << " again: " << reason);
     if (m_status == eRoutingNew) {
         SCU_LOG(WARN, m_associationId, "Auto-routing process <" << m_name << "> has no files (set finished)");
         m_status = eRoutingFinished;
@@ -173,7 +175,7 @@ bool DcmRoutingProcess::send() {
     std::vector<RoutedFile> notTaken;
     const auto settled = [&](const RoutedFile& file, bool isTaken) {
         if (isTaken)
-            m_nodes.SetTaken(m_destination, file);
+            m_nodes.SetTaken(m_destination, file, rule.filteraet);
         else
             notTaken.push_back(file);
         const std::lock_guard lock(m_mutex);

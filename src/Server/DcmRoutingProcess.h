@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -42,9 +43,9 @@ public:
     /// Names what has not been delivered and will not be any more, study by study, in the log and to people.
     void TellWhatIsLeft() const;
 
-    /// Takes files until the sender has finished. False when it is too late, or when the server had the
-    /// object before (`wasStored`) and the node has got it lately.
-    bool AddFile(const RoutedFile& file, bool wasStored);
+    /// Takes files until the sender has finished. False when it is too late, or when the node has got the
+    /// object lately.
+    bool AddFile(const RoutedFile& file);
     bool IsCollecting() const;
     /// The sender has finished. True when there is something to send.
     bool SetCollected();
@@ -80,6 +81,7 @@ private:
     mutable std::mutex m_mutex;  ///< guards what follows
     DcmRoutingRule m_rule;       ///< its syntax may change with the files
     std::vector<RoutedFile> m_files;
+    std::map<std::string, int> m_leftOut;  ///< files that the node needs no more, by reason
     WaitingCopies m_waiting;
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;

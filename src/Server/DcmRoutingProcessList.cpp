@@ -62,8 +62,9 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
     }
     RoutedFile file = RoutedFile::Read(*link);
     file.link = link;
+    file.wasStored = wasStored;
     bool isAdded = false;
-    for (const auto& process : processes(id)) isAdded |= process->AddFile(file, wasStored);
+    for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
     return isAdded;
 }
 

@@ -24,6 +24,7 @@ public:
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 
     int port() const { return m_port; }
+    qint64 pid() const { return m_process.processId(); }
     QString path(const QString& name) const { return m_installation.path("data/" + name); }
     /// Every object in the image box, in the order of the names.
     QStringList storedFiles() const;

@@ -10,6 +10,7 @@
 
 #include "QuorinProcess.h"
 #include "serveradmin/model/ServerNotices.h"
+#include "serveradmin/model/WaitingCopies.h"
 #include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
@@ -335,15 +336,62 @@ TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {
 // Two servers that forward to each other would never end.
 TEST_F(RoutingTest, WhatComesBackFromANodeIsNotSentThereAgain) {
     const StoragePeer peer({ctImage}, {explicitLittle});
-    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port());
+        c.routing.AddRule("NODE2", "NODE2", "localhost", uint16_t(peer.port()), EXS_LittleEndianExplicit);
+    });
     const QStringList files = series(3);
     ASSERT_EQ(server.send(files.first(2), m_fromCt1), 0);
     ASSERT_TRUE(isRouted(server, 1));
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_EQ(server.send(files, {"-aet", "NODE2"}), 0);
     ASSERT_TRUE(isRouted(server, 2));
     const auto objects = peer.waitForObjects(3);
     ASSERT_EQ(objects.size(), 3u);
     EXPECT_EQ(objects[2].sopInstance, value(files[2], DCM_SOPInstanceUID));
+}
+
+// The node may have lost it. More often than once could be a ring of servers that send under one title.
+TEST_F(RoutingTest, WhatADeviceSendsAgainIsForwardedOnceMore) {
+    const StoragePeer peer({ctImage}, {explicitLittle});
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port());
+        c.autorouting.logging.loglevel = DcmConfiguration::Logging().loglevel;
+    });
+    const QStringList files = series(2);
+    for (const size_t arrived : {2, 4, 4}) {
+        ASSERT_EQ(server.send(files, m_fromCt1), 0);
+        ASSERT_EQ(peer.waitForObjects(arrived).size(), arrived);
+        // The last answer may still be on its way.
+        ASSERT_TRUE(happens([] { return WaitingCopies::All().isEmpty(); }));
+    }
+    EXPECT_TRUE(happens([&] {
+        return routingLog(server).contains(
+            QString("2 files are not sent to NODE2@localhost:%1 again: taken within the last hour")
+                .arg(peer.port()));
+    }));
+}
+
+// A place for each waiting association would soon leave none for those who send.
+TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
+    const FreePort port;
+    const QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, port);
+        c.routing.waittime = 1000;
+    });
+    const auto openFiles = [&] {
+        return QDir(QString("/proc/%1/fd").arg(server.pid()))
+            .entryList(QDir::AllEntries | QDir::System)
+            .size();
+    };
+    const QStringList files = series(1);
+    constexpr int waiting = 20;
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in") == 1; }));
+    const qsizetype before = openFiles();
+    for (int i = 0; i < waiting; ++i) ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in") == 1 + waiting; }));
+    EXPECT_TRUE(happens([&] { return openFiles() < before + waiting / 2; })) << openFiles();
+    EXPECT_EQ(WaitingCopies::All().value(0).count, 1 + waiting);
 }
 
 // A converted copy can have a UID of its own, and is a new object where it arrives.

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QFile>
 #include <QMap>
 
 #include "serveradmin/model/ServerFolders.h"
@@ -21,23 +22,25 @@ WaitingCopies::WaitingCopies(const std::string& name, const std::string& destina
     : m_file(folder().filePath(QString::number(QCoreApplication::applicationPid()) + '-' +
                                QString::fromStdString(name))) {
     QDir().mkpath(folder().path());
-    if (m_file.open(QFile::WriteOnly | QFile::Unbuffered)) m_file.write((destination + '\n').c_str());
+    note(destination);
 }
 
 WaitingCopies::~WaitingCopies() {
-    m_file.remove();
+    QFile::remove(m_file);
 }
 
-void WaitingCopies::note(char sign, const std::string& study) {
-    if (m_file.isOpen()) m_file.write((sign + study + '\n').c_str());
+// Thousands can wait, and each open file would take the place of a sender.
+void WaitingCopies::note(const std::string& line) const {
+    QFile file(m_file);
+    if (file.open(QFile::Append | QFile::Unbuffered)) file.write((line + '\n').c_str());
 }
 
 void WaitingCopies::Add(const std::string& study) {
-    note('+', study);
+    note('+' + study);
 }
 
 void WaitingCopies::Remove(const std::string& study) {
-    note('-', study);
+    note('-' + study);
 }
 
 QList<WaitingCopies::Copies> WaitingCopies::All() {

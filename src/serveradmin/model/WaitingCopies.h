@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QFile>
 #include <QList>
 #include <QString>
 #include <string>
@@ -29,7 +28,7 @@ public:
     static QList<Copies> TakeFormer();
 
 private:
-    void note(char sign, const std::string& study);
+    void note(const std::string& line) const;
 
-    QFile m_file;
+    const QString m_file;
 };
