@@ -53,7 +53,8 @@ QByteArray bytesOf(Write write) {
 
 ArrivingObject::ArrivingObject(const std::string& path, E_TransferSyntax received,
                                const std::optional<StoredForm>& form, FileHeader fileHeader)
-    : m_file(path),
+    : m_path(QString::fromStdString(path)),
+      m_file(path),
       m_stream(*this),
       m_received(received),
       m_target(form && form->syntax != EXS_Unknown ? form->syntax : received),
@@ -70,16 +71,16 @@ offile_off_t ArrivingObject::write(const void* bytes, offile_off_t size) {
 void ArrivingObject::take(const char* bytes, qsizetype size) {
     if (m_phase == Phase::Pixels) {
         const auto pixels = std::min<qsizetype>(size, m_pixelsLeft);
-        m_file.write(bytes, pixels);
+        m_file->write(bytes, pixels);
         m_pixelsLeft -= quint32(pixels);
         bytes += pixels;
         size -= pixels;
-        if (m_pixelsLeft == 0) m_phase = Phase::Behind;
+        if (size == 0) return;
+        takeBack();
     }
-    if (size == 0) return;
-    if (m_phase == Phase::Unchanged) return void(m_file.write(bytes, size));
+    if (m_phase == Phase::Unchanged) return void(m_file->write(bytes, size));
     m_held.append(bytes, size);
-    if (m_phase == Phase::Header) lookForPixels();
+    lookForPixels();
 }
 
 // The same bytes can stand within another value, and icons have pixels, too: it is the dataset's own element
@@ -104,18 +105,18 @@ void ArrivingObject::beginPixels(qsizetype position) {
     const bool isUsual = (representation == "OW" || representation == "OB") && size % 2 == 0;
     if (!isUsual || !reform(position, size + (isExplicit ? elementSize : 8))) return writeUnchanged();
     put(pixelTag + (isExplicit ? representation + QByteArray(2, '\0') : QByteArray()) + number(size));
-    const QByteArray rest = std::exchange(m_held, {}).mid(position + (wasExplicit ? elementSize : 8));
-    m_phase = size > 0 ? Phase::Pixels : Phase::Behind;
-    m_pixelsLeft = size;
+    const qsizetype start = position + (wasExplicit ? elementSize : 8);
+    const QByteArray rest = m_held.mid(start);
+    m_held.truncate(start);
+    m_phase = Phase::Pixels;
+    m_pixels = m_pixelsLeft = size;
     take(rest.constData(), rest.size());
 }
 
-// Writes the first bytes that are held in the wanted form. False, and nothing is written, when they have it
+// Writes the first bytes of the header in the wanted form. False, and nothing is written, when they have it
 // or cannot be brought into it.
 bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
-    const FileStructure::Result structure = m_phase == Phase::Header
-                                                ? FileStructure::check(m_held.constData(), size_t(size))
-                                                : checkBehindPixels();
+    const FileStructure::Result structure = FileStructure::check(m_held.constData(), size_t(size));
     if (!structure.isSound() || structure.memory > muchMemory ||
         (m_received == m_target && m_form.isMet(structure.form)))
         return false;
@@ -133,16 +134,10 @@ bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
     // The length of the pixels' group has been counted without them.
     if (header.last(std::min<qsizetype>(elementSize, header.size())).startsWith(pixelGroupTag))
         header.replace(header.size() - 4, 4, number(pixelGroupSize));
-    if (m_phase == Phase::Header) writeFileHeader(m_target);
+    writeFileHeader(m_target);
     put(header);
     m_isReformed = true;
     return true;
-}
-
-// With an empty element in front, as a dataset begins.
-FileStructure::Result ArrivingObject::checkBehindPixels() const {
-    const QByteArray whole = QByteArray("\x08\0\x05\0\0\0\0\0", 8) + m_held;
-    return FileStructure::check(whole.constData(), size_t(whole.size()));
 }
 
 void ArrivingObject::writeFileHeader(E_TransferSyntax syntax) {
@@ -155,13 +150,23 @@ void ArrivingObject::writeUnchanged() {
     m_phase = Phase::Unchanged;
 }
 
+// Few objects have anything behind their pixels, and it can be of any size and kind. The file begins anew, as
+// the object came, and takes the pixels over.
+void ArrivingObject::takeBack() {
+    m_isReformed = false;
+    m_phase = Phase::Unchanged;
+    m_file->flush();
+    if (!m_file->Problem().empty()) return;
+    QFile former(m_path);
+    if (former.open(QFile::ReadOnly)) former.seek(former.size() - m_pixels);
+    QFile::remove(m_path);  // what is open can still be read
+    m_file.emplace(m_path.toStdString());
+    writeUnchanged();
+    m_file->Append(former, m_pixels);
+}
+
 const std::string& ArrivingObject::Close() {
     if (m_phase == Phase::Header && !reform(m_held.size(), 0)) writeUnchanged();
-    if (m_phase == Phase::Behind && !m_held.isEmpty()) {
-        // Group lengths and order may need the whole dataset: it is encoded once more.
-        if (m_received == m_target || !reform(m_held.size(), 0)) put(m_held);
-        m_isReformed = false;
-    }
-    m_file.Close();
-    return m_file.Problem();
+    m_file->Close();
+    return m_file->Problem();
 }

@@ -21,7 +21,8 @@ struct StoredForm {
 
 /// A new file that takes an object as it arrives. The header is held until the pixels begin, and then written
 /// in the form that the server stores: so all is written once. What needs more (compressed pixels, a header
-/// that is damaged or very long) is written as it comes and has to be encoded anew afterwards.
+/// that is damaged or very long, anything behind the pixels) is written as it comes and has to be encoded
+/// anew afterwards.
 class ArrivingObject : private DcmConsumer {
 public:
     /// Writes what stands in front of a dataset of this syntax.
@@ -39,12 +40,12 @@ public:
     bool IsReformed() const { return m_isReformed; }
 
 private:
-    enum class Phase { Header, Pixels, Behind, Unchanged };
+    enum class Phase { Header, Pixels, Unchanged };
 
     OFBool good() const override { return OFTrue; }
     OFCondition status() const override { return EC_Normal; }
     OFBool isFlushed() const override { return OFTrue; }
-    offile_off_t avail() const override { return m_file.avail(); }
+    offile_off_t avail() const override { return m_file->avail(); }
     offile_off_t write(const void* bytes, offile_off_t size) override;
     void flush() override {}
 
@@ -52,20 +53,21 @@ private:
     void lookForPixels();
     void beginPixels(qsizetype position);
     bool reform(qsizetype size, quint32 pixelGroupSize);
-    FileStructure::Result checkBehindPixels() const;
     void writeFileHeader(E_TransferSyntax syntax);
     void writeUnchanged();
-    void put(const QByteArray& bytes) { m_file.write(bytes.constData(), bytes.size()); }
+    void takeBack();
+    void put(const QByteArray& bytes) { m_file->write(bytes.constData(), bytes.size()); }
 
-    BlockWriter m_file;
+    const QString m_path;
+    std::optional<BlockWriter> m_file;
     ConsumerStream m_stream;
     const E_TransferSyntax m_received, m_target;
     const StoredForm m_form;
     const FileHeader m_fileHeader;
     Phase m_phase = Phase::Header;
-    QByteArray m_held;         ///< the header, later what stands behind the pixels
-    qsizetype m_searched = 0;  ///< so many bytes of it for the beginning of the pixels
-    int m_mistaken = 0;        ///< what looked like this beginning and was none
-    quint32 m_pixelsLeft = 0;  ///< bytes
+    QByteArray m_held;                       ///< the header as it came, up to the first pixel
+    qsizetype m_searched = 0;                ///< so many bytes of it for the beginning of the pixels
+    int m_mistaken = 0;                      ///< what looked like this beginning and was none
+    quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes
     bool m_isReformed = false;
 };

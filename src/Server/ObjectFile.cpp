@@ -43,6 +43,15 @@ void BlockWriter::flush() {
     m_block.resize(0);
 }
 
+void BlockWriter::Append(QFile& source, qint64 size) {
+    while (size > 0 && m_problem.empty()) {
+        const QByteArray block = source.read(std::min<qint64>(size, blockSize));
+        if (block.isEmpty()) m_problem = source.errorString().toStdString();
+        write(block.constData(), block.size());
+        size -= block.size();
+    }
+}
+
 void BlockWriter::Close() {
     flush();
     m_file.close();

@@ -20,6 +20,8 @@ public:
     offile_off_t write(const void* bytes, offile_off_t size) override;
     void flush() override;
 
+    /// Takes so many bytes from another file; that they are not there is a failure, too.
+    void Append(QFile& source, qint64 size);
     void Close();
     const std::string& Problem() const { return m_problem; }
 
