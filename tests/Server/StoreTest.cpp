@@ -333,6 +333,40 @@ TEST_F(StoreTest, EveryHeaderIsBroughtIntoTheStoredForm) {
     }
 }
 
+// Of any kind and size: ultrasound machines keep hundreds of megabytes of their own there.
+TEST_F(StoreTest, WhatStandsBehindThePixelsIsStoredInEverySyntax) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    DcmFileFormat object;
+    ASSERT_TRUE(object.loadFile(files[0].toUtf8().constData()).good());
+    DcmDataset& dataset = *object.getDataset();
+    const QByteArray large(3'000'000, 'v');
+    dataset.putAndInsertString(DcmTag(0x7fe1, 0x10, EVR_LO), "MAKER");
+    dataset.putAndInsertUint8Array(DcmTag(0x7fe1, 0x1001, EVR_OB),
+                                   reinterpret_cast<const Uint8*>(large.constData()), large.size());
+    for (int i = 0; i < 40'000; ++i)
+        dataset.putAndInsertString(
+            DcmTag(Uint16(0x7fe3 + i / 30'000 * 2), Uint16(0x1000 + i % 30'000), EVR_LO), "x");
+    dataset.putAndInsertUint8Array(DCM_DataSetTrailingPadding, reinterpret_cast<const Uint8*>(large.data()),
+                                   10);
+    const QString file = m_files.path("behind.dcm");
+    ASSERT_TRUE(object.saveFile(file.toUtf8().constData(), EXS_LittleEndianExplicit).good());
+    for (const int storage : {0, 1, 4})
+        for (const char* sentAs : {"-xe", "-xi"}) {
+            SCOPED_TRACE(std::to_string(storage) + sentAs);
+            const QuorinProcess server([&](DcmConfiguration& c) { c.server.general.storagexfer = storage; });
+            ASSERT_EQ(server.send({file}, {sentAs}), 0) << qPrintable(server.log());
+            const QString stored = server.storedFiles().value(0);
+            EXPECT_TRUE(decodedPixels(stored) == decodedPixels(file));
+            DcmFileFormat format;
+            ASSERT_TRUE(format.loadFile(stored.toUtf8().constData()).good());
+            const Uint8* value = nullptr;
+            unsigned long size = 0;
+            format.getDataset()->findAndGetUint8Array(DcmTagKey(0x7fe1, 0x1001), value, &size);
+            EXPECT_TRUE(value && QByteArray(reinterpret_cast<const char*>(value), qsizetype(size)) == large);
+            EXPECT_TRUE(format.getDataset()->tagExists(DcmTagKey(0x7fe5, 0x1000 + 9'999)));
+        }
+}
+
 TEST_F(StoreTest, OnlyImagesAreStoredCompressed) {
     const QuorinProcess server([](DcmConfiguration& c) { c.server.general.storagexfer = 3; });
     RawDicomPeer peer(server.port());
@@ -493,6 +527,26 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     // Rows that have no room in the database stay in its journal.
     server.query("CREATE TABLE filler AS SELECT randomblob(800000)");
     EXPECT_TRUE(server.stop());
+}
+
+// Of what does not reach the disc a power cut leaves nothing.
+TEST_F(StoreTest, NothingIsAcknowledgedThatCannotBeFlushed) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 1;
+    const QStringList files = phantom(ct);
+    for (const QString& ending : {QString(".dcm"), ct.seriesUid}) {
+        const QString library = QCoreApplication::applicationDirPath() + "/libfailing_flush.so";
+        qputenv("LD_PRELOAD", library.toUtf8());
+        qputenv("FLUSH_FAILS", ending.toUtf8());
+        QuorinProcess server;
+        qunsetenv("LD_PRELOAD");
+        qunsetenv("FLUSH_FAILS");
+        EXPECT_NE(server.send(files), 0) << qPrintable(ending);
+        EXPECT_EQ(ServerNotice::After(0).last().values.value(2), "Input/output error");
+        ASSERT_TRUE(server.stop());
+        server.start();
+        EXPECT_EQ(server.send(files), 0) << "the disc works again";
+    }
 }
 
 TEST_F(StoreTest, ObjectThatIsSentAgainMendsADamagedFile) {

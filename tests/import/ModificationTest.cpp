@@ -158,6 +158,19 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
 }
 
+// A power cut would leave neither of them.
+TEST_F(Modification, OriginalsStayWhenACopyCannotBeFlushed) {
+    const QMap<QString, QString> before = objects();
+    qputenv("FLUSH_FAILS", "/0.dcm");
+    const auto [outcome, text] = modify(order("Other^Name"));
+    qunsetenv("FLUSH_FAILS");
+    EXPECT_EQ(outcome, ModificationRun::Failed);
+    EXPECT_TRUE(text.contains("/0.dcm cannot be written")) << qPrintable(text);
+    EXPECT_EQ(objects(), before);
+    for (const QString& file : before)
+        EXPECT_NE(TdcmHdrObj(file).ReadTagValue(Tag::PatientName), "Other^Name");
+}
+
 TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     ModificationOrder split = order("Berg^Ole");
     split.newStudyUid = "1.2.3.4.5";

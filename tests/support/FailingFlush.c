@@ -1,0 +1,20 @@
+/* In front of a program's libraries: flushing fails for every file and folder whose path ends as the
+   environment variable FLUSH_FAILS says. */
+#define _GNU_SOURCE
+#include <errno.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+int fsync(int handle) {
+    const char* ending = getenv("FLUSH_FAILS");
+    char name[40], path[4096] = "";
+    snprintf(name, sizeof name, "/proc/self/fd/%d", handle);
+    const ssize_t length = readlink(name, path, sizeof path - 1);
+    const ssize_t start = ending ? length - (ssize_t)strlen(ending) : -1;
+    if (start < 0 || strcmp(path + start, ending) != 0) return (int)syscall(SYS_fsync, handle);
+    errno = EIO;
+    return -1;
+}
