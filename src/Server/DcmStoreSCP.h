@@ -14,7 +14,6 @@
 #include "Server/ArrivingObject.h"
 #include "Server/DcmDatabase.h"
 #include "Server/FilesInWork.h"
-#include "Server/RefusedObjects.h"
 #include "ServerLib/DcmBaseSCP.h"
 #include "ServerLib/DcmStatusServer.h"
 #include "codec/FileStructure.h"
@@ -52,6 +51,9 @@ public:
 
     /// Before Start: whether the program runs as a service.
     void SetServiceMode(bool service) { m_serviceMode = service; }
+
+    /// Nobody is answered any more. The end of the server does it, too.
+    void StopStatusServer();
 
     /// Stores, registers and draws a received object: when it returns, the object is safe. Throws Refusal.
     void SaveFile(StoreData& data);
@@ -94,7 +96,6 @@ private:
     bool setUpPort();
     OFCondition InitAutoRouting();
     OFCondition StartStatusServer();
-    void StopStatusServer();
     void emptyIncomingFolder();
     void makeIncomingFolder() const;
 
@@ -145,7 +146,6 @@ private:
     Version m_version;
     std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
     FilesInWork m_filesInWork;
-    RefusedObjects m_refusedObjects;
     std::timed_mutex m_largeObject;
     std::unique_ptr<Server::DcmDatabase> m_database;
     std::unique_ptr<DcmStatusServer> m_statusServer;

@@ -17,6 +17,7 @@
 #include "platform/Machine.h"
 #include "platform/Sockets.h"
 #include "platform/StorageFolders.h"
+#include "serveradmin/model/ServerNotices.h"
 
 namespace {
 
@@ -139,7 +140,6 @@ OFCondition DcmStoreSCP::ReceiveAndHandleCommands(uint32_t id, T_ASC_Association
         routing->RegisterAssociation(id, association->params->DULparams.callingAPTitle);
     const auto ending = qScopeGuard([&] {
         QFile::remove(QString::fromStdString(receivedFile(id)));
-        m_refusedObjects.AssociationEnded(id);
         if (DcmAutoRouting* routing = canStore ? enabledRouting() : nullptr) routing->AssociationFinished(id);
     });
 
@@ -266,8 +266,9 @@ void DcmStoreSCP::refuse(StoreData& data, const Refusal& refusal) {
     data.comment = refusal.what();
     data.fileName.clear();
     SCP_LOG(ERROR, data.associationId, "Failed to store file (" << refusal.what() << ")");
-    m_refusedObjects.Add(data.associationId, data.association->params->DULparams.callingAPTitle,
-                         refusal.what());
+    ServerNotice::Tell(
+        ServerNotice::objectsRefused,
+        {QString::fromLatin1(data.association->params->DULparams.callingAPTitle), "1", refusal.what()});
 }
 
 OFCondition DcmStoreSCP::respond(const StoreData& data, const T_DIMSE_C_StoreRQ& request,

@@ -8,6 +8,26 @@
 #include <cerrno>
 #include <utility>
 
+namespace {
+
+// The toolkit's own begins the file anew when a line could not be written: a full disc took all former ones.
+class LogFileAppender : public dcmtk::log4cplus::RollingFileAppender {
+public:
+    using RollingFileAppender::RollingFileAppender;
+
+protected:
+    void append(const dcmtk::log4cplus::spi::InternalLoggingEvent& event) override {
+        if (!out.good()) {
+            out.close();
+            out.clear();
+            open(std::ios::app);
+        }
+        if (out.good()) RollingFileAppender::append(event);
+    }
+};
+
+}  // namespace
+
 OFLogger getScpLogger() {
     static const OFLogger logger = OFLog::getLogger("orv.dicom.scp");
     return logger;
@@ -66,8 +86,7 @@ const char* GetErrnoText(int number) {
 
 dcmtk::log4cplus::SharedAppenderPtr MakeLogFileAppender(const OFString& file, long maxSize, int backupCount) {
     QDir().mkpath(QFileInfo(QString::fromUtf8(file.c_str())).path());
-    dcmtk::log4cplus::SharedAppenderPtr appender(
-        new dcmtk::log4cplus::RollingFileAppender(file, maxSize, backupCount, true));
+    dcmtk::log4cplus::SharedAppenderPtr appender(new LogFileAppender(file, maxSize, backupCount, true));
     appender->setLayout(OFunique_ptr<dcmtk::log4cplus::Layout>(
         new dcmtk::log4cplus::PatternLayout("%D{%y%m%d:%H%M%S%q} [%-5t] %-7p %m%n")));
     return appender;

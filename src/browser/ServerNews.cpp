@@ -9,10 +9,12 @@ bool IsAboutServersState(const QStringList& notice) {
     return kinds.contains(notice.value(0));
 }
 
-// Refused objects of one sender, for the same reason: name, sender, number, reason.
 bool IsContinuedBy(const QStringList& notice, const QStringList& later) {
-    return notice.value(0) == "ObjectsRefused" && later.value(0) == notice[0] &&
-           later.value(1) == notice.value(1) && later.value(3) == notice.value(3);
+    const int count = notice.value(0) == "ObjectsRefused" ? 2 : notice.value(0) == "NotForwarded" ? 3 : -1;
+    if (notice.size() != later.size()) return false;
+    for (int i = 0; i < notice.size(); ++i)
+        if (i != count && notice[i] != later[i]) return false;
+    return true;
 }
 
 QString ServerNewsText(const QStringList& notice,

@@ -83,7 +83,8 @@ void ServerWatch::TimerServerHeartbeatTimer() {
         if (mayStart && TServerCtrl::IsError(status))
             status = server->Start(text.data(), quint32(text.size()));
         text.back() = 0;
-        Answer answer{status == TServerCtrl::IsReady, QString::fromUtf16(text.data()), {}};
+        Answer answer{status == TServerCtrl::IsReady, QString::fromUtf16(text.data()), {}, {}};
+        if (const quint32 port = answer.running ? server->GetPort() : 0) answer.port = QString::number(port);
         for (QStringList notice = server->GetNotice(); !notice.isEmpty(); notice = server->GetNotice())
             answer.notices << notice;
         QMetaObject::invokeMethod(
@@ -98,10 +99,14 @@ void ServerWatch::TimerServerHeartbeatTimer() {
 void ServerWatch::Take(const Answer& answer) {
     m_beating = false;
     TLogger* log = TLogger::getInstance();
-    const QString port = TConfig::GetInstance()->GetInfo()->GetServerSettings()->ServerPort;
+    const QString planned = TConfig::GetInstance()->GetInfo()->GetServerSettings()->ServerPort,
+                  port = answer.port.isEmpty() ? planned : answer.port;
     const bool changed = answer.running != FServerHasStarted || answer.text != m_text || port != m_port;
     if (answer.running) {
-        if (!FServerHasStarted) log->Log(LOG_BASIC, source, "The server is running on port " + port + ".");
+        if (!FServerHasStarted)
+            log->Log(LOG_BASIC, source,
+                     "The server is running on port " + port + "." +
+                         (port == planned ? "" : " Port " + planned + " counts from its next start."));
         FServerErrorLogged = FServerIgnoreError = false;
     } else if (FServerIgnoreError) {
         FServerIgnoreError = false;
@@ -139,5 +144,6 @@ QStringList ServerWatch::News() const {
 void ServerWatch::ForgetNews() {
     if (m_news.isEmpty()) return;
     m_news.clear();
+    worker().start([server = FServerCtrl] { server->ForgetNotices(); });
     emit Changed();
 }

@@ -20,9 +20,12 @@ public:
     bool IsRunning() const { return FServerHasStarted; }
     /// What the server says, for people.
     QString Text() const { return m_text; }
+    /// On which it listens; its settings can name another one by now.
+    QString Port() const { return m_port; }
     /// What it has told since the last look, a line for each. What kept it from its work goes when it runs
     /// again.
     QStringList News() const;
+    /// Somebody has looked at them: no viewer tells them again.
     void ForgetNews();
     /// For news of studies: the name that people know one by.
     std::function<QString(const QString& studyUid)> NameOfStudy;
@@ -40,7 +43,7 @@ signals:
 private:
     struct Answer {
         bool running = false;
-        QString text;
+        QString text, port;
         QList<QStringList> notices;
     };
     void TimerServerHeartbeatTimer();

@@ -15,8 +15,15 @@ TServerCtrl::TServerCtrl(const QString& LibPath) {
     FStart = library.resolve<ServerFunction>("Start");
     FStop = library.resolve<ServerFunction>("Stop");
     FGetNotice = library.resolve<ServerFunction>("GetNotice");
-    if (!FGetNotice || !FGetStatus || !FGetProcessType || !FStart || !FStop)
+    FForgetNotices = library.resolve<ServerFunction>("ForgetNotices");
+    FGetPort = library.resolve<ServerFunction>("GetPort");
+    if (!FGetNotice || !FForgetNotices || !FGetPort || !FGetStatus || !FGetProcessType || !FStart || !FStop)
         GetLogger()->LogError("Failed to assign all functions of (" + LibPath + ")");
+}
+
+quint32 TServerCtrl::GetPort() const {
+    const quint32 port = Call(FGetPort, nullptr, 0);
+    return FGetPort ? port : 0;
 }
 
 QStringList TServerCtrl::GetNotice() const {

@@ -28,9 +28,14 @@ public:
     quint32 Start(char16_t* error, quint32 errlen) const { return Call(FStart, error, errlen); }
     quint32 Stop(char16_t* error, quint32 errlen) const { return Call(FStop, error, errlen); }
 
-    /// Something that the server has told and this user has not heard yet: its name, then its values. Empty:
+    /// The port of the running server; 0: not known.
+    quint32 GetPort() const;
+
+    /// Something that the server has told and this program has not got yet: its name, then its values. Empty:
     /// no more.
     QStringList GetNotice() const;
+    /// Somebody has seen all that this program has got: the next one does not tell it again.
+    void ForgetNotices() const { Call(FForgetNotices, nullptr, 0); }
 
     static bool IsError(quint32 status) { return (status & 0xF000) == 0xF000; }
 
@@ -38,5 +43,5 @@ private:
     static quint32 Call(ServerFunction function, char16_t* error, quint32 errlen);
 
     ServerFunction FGetStatus = nullptr, FGetProcessType = nullptr, FStart = nullptr, FStop = nullptr,
-                   FGetNotice = nullptr;
+                   FGetNotice = nullptr, FForgetNotices = nullptr, FGetPort = nullptr;
 };

@@ -1,11 +1,10 @@
 #include <QDateTime>
-#include <QDir>
 #include <QFile>
-#include <QSaveFile>
 #include <algorithm>
 #include <string>
 
 #include "platform/Folders.h"
+#include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/StatusPipeClient.h"
@@ -17,6 +16,9 @@
 namespace {
 
 constexpr int longestStartMs = 5000;
+
+// To this process. What nobody has looked at by its end, the next one hears, too.
+qint64 lastTold = 0;
 
 uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {
     if (!error || errlen == 0) return status;
@@ -63,22 +65,27 @@ HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
                                : answer(serverUnreachable, stopped.reason, error, errlen);
 }
 
-// One for each call, as long as there are some. What a user has heard stands in his own folder, so that the
-// next viewer does not tell it again.
 HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {
     constexpr qint64 dayMs = 24 * 3600 * 1000;
-    static const QString file = Folders::userConfig() + "ServerNotices";
-    static qint64 heard = [] {
-        QFile former(file);
-        const qint64 time = former.open(QFile::ReadOnly) ? former.readAll().toLongLong() : 0;
-        return std::max(time, QDateTime::currentMSecsSinceEpoch() - dayMs);
-    }();
-    const QList<ServerNotice> notices = ServerNotice::After(heard);
+    QList<ServerNotice> notices = ServerNotice::After(std::max(lastTold, ServerNotice::LastSeen()));
+    // Other news are old after a day.
+    notices.removeIf([yesterday = QDateTime::currentMSecsSinceEpoch() - dayMs](const ServerNotice& old) {
+        return old.time < yesterday && old.kind != ServerNotice::notForwarded;
+    });
     if (notices.isEmpty()) return answer(0, {}, notice, length);
-    heard = notices.first().time;
-    QDir().mkpath(Folders::userConfig());
-    QSaveFile now(file);
-    if (now.open(QFile::WriteOnly) && now.write(QByteArray::number(heard)) > 0) now.commit();
+    lastTold = notices.first().time;
     return answer(1, (QStringList(notices.first().kind) + notices.first().values).join('\n').toStdString(),
                   notice, length);
+}
+
+HALVEX_EXPORT uint32_t ForgetNotices(char16_t* error, uint32_t errlen) {
+    ServerNotice::SetSeen(std::max(lastTold, ServerNotice::LastSeen()));
+    return answer(0, {}, error, errlen);
+}
+
+HALVEX_EXPORT uint32_t GetPort(char16_t* error, uint32_t errlen) {
+    DcmConfiguration running;
+    const QString last = Folders::lastServerConfiguration();
+    const bool isRead = QFile::exists(last) && running.Load(last.toStdString());
+    return answer(isRead ? running.server.general.port : 0, {}, error, errlen);
 }

@@ -24,7 +24,11 @@ std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
 std::uint32_t Start(char16_t* error, std::uint32_t errlen);
 /// 0 when it was asked to stop.
 std::uint32_t Stop(char16_t* error, std::uint32_t errlen);
-/// 1 when the server has told something that this user has not heard yet: its name and its values in lines,
+/// The port on which the running server listens, whatever its configuration says by now; 0: not known.
+std::uint32_t GetPort(char16_t* error, std::uint32_t errlen);
+/// 1 when the server has told something that this process has not got yet: its name and its values in lines,
 /// as serveradmin/model/ServerNotices.h lists them. 0 when there is no more.
 std::uint32_t GetNotice(char16_t* notice, std::uint32_t length);
+/// Somebody has seen all that this process has got: no other one gets it any more.
+std::uint32_t ForgetNotices(char16_t* error, std::uint32_t errlen);
 }

@@ -1,7 +1,10 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <QFileInfo>
+#include <csignal>
 #include <semaphore>
 
 #include "ServerLib/DcmStatusServer.h"
@@ -11,6 +14,7 @@
 #include "platform/Installation.h"
 #include "platform/MessagePipe.h"
 #include "serveradmin/model/StatusPipeClient.h"
+#include "support/FileContent.h"
 #include "support/TestInstallation.h"
 
 TEST(ServerUtilitiesTest, ThreadListForgetsFinishedThreads) {
@@ -62,6 +66,28 @@ TEST(ServerUtilitiesTest, ErrorNumbersHaveTheirTexts) {
                  "No more processes or not enough memory or maximum nesting level reached");
     EXPECT_STREQ(GetErrnoText(ENOTEMPTY), "Directory not empty");
     EXPECT_STREQ(GetErrnoText(ENOTBLK), "No or unknown error");
+}
+
+// Of what has happened before, a full disc takes nothing.
+TEST(ServerUtilitiesTest, LogGoesOnAfterALineThatCouldNotBeWritten) {
+    const TestInstallation folder;
+    const QString path = folder.path("dicom.log");
+    OFLogger logger = OFLog::getLogger("test.log");
+    logger.setLogLevel(OFLogger::INFO_LOG_LEVEL);
+    logger.addAppender(MakeLogFileAppender(path.toUtf8().constData(), 10'000'000, 1));
+    rlimit before = {};
+    getrlimit(RLIMIT_FSIZE, &before);
+    OFLOG_INFO(logger, "before");
+    const auto oldHandler = signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{rlim_t(QFileInfo(path).size()), before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    OFLOG_INFO(logger, "lost");
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, oldHandler);
+    OFLOG_INFO(logger, "after");
+    logger.removeAllAppenders();
+    const QByteArray log = contentOf(path);
+    EXPECT_TRUE(log.contains("before") && log.contains("after")) << log.constData();
 }
 
 namespace {

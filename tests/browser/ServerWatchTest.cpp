@@ -60,6 +60,27 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
     FreeAllSingletons();
 }
 
+// The settings can name another one by now.
+TEST(ServerWatch, ThePortIsThatOfTheRunningServer) {
+    const TestInstallation installation;
+    ASSERT_TRUE(Installation::prepare());
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    QFile running(Folders::lastServerConfiguration());
+    ASSERT_TRUE(running.open(QFile::WriteOnly));
+    running.write(Installation::serverConfiguration(21800));
+    running.close();
+    MessagePipeServer pipe(Messages::statusPipe, Messages::statusPipeSize);
+    serveStatus(pipe);
+    {
+        ServerWatch watch;
+        QSignalSpy changed(&watch, &ServerWatch::Changed);
+        watch.Start();
+        ASSERT_TRUE(changed.wait());
+        EXPECT_EQ(watch.Port(), "21800");
+    }
+    FreeAllSingletons();
+}
+
 TEST(ServerWatch, TellsWhatTheServerHasToldMeanwhile) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());

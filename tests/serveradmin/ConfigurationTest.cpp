@@ -63,7 +63,7 @@ TEST_F(ConfigurationTest, ValuesThatAreRefusedLeaveTheFormerOne) {
     };
     const Case cases[] = {
         {"server", "general", "port", "70000", 104},
-        {"server", "general", "port", "abc", 0},
+        {"server", "general", "port", "abc", 104},
         {"server", "logging", "maxsize", "500", 10485760},
         {"server", "advanced", "sendtimeout", "-1", -1},
         {"server", "advanced", "maxpdu", "4095", 131072},

@@ -15,13 +15,16 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "ServerLib/DcmStatusServer.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/Messages.h"
 #include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "serveradmin/model/WaitingCopies.h"
 #include "serveradmin/steward/AdminSheet.h"
+#include "serveradmin/steward/CommandLine.h"
 #include "support/FileContent.h"
 #include "support/FreePort.h"
 #include "support/TestInstallation.h"
@@ -230,7 +233,7 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
         {"server", [](QWidget* p) { enter(control<QLineEdit>(p, "database"), "images"); },
          "Enter a path for the database!"},
         {"server", [](QWidget* p) { enter(control<QSpinBox>(p, "port"), "0"); },
-         "A port is a number from 1 to 65535."},
+         "Enter a number from 1 to 65535!"},
         {"server",
          [&](QWidget* p) { enter(control<QSpinBox>(p, "port"), QString::number(other.serverPort())); },
          "This port cannot be used: The bound address is already in use"},
@@ -470,6 +473,17 @@ TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
     EXPECT_EQ(m_answers.Details().last(), "2 images for PACS@host:104");
     EXPECT_TRUE(IsServerRunning());
     EXPECT_TRUE(control.StopServer().succeeded());
+}
+
+TEST_F(Steward, AServerThatRefusesToStopKeepsItsSettings) {
+    const QByteArray before = File();
+    DcmStatusServer server(nullptr, true);
+    ASSERT_TRUE(server.Start(Messages::statusPipe));
+    EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 1);
+    EXPECT_EQ(File(), before);
+    server.Stop(-1);
+    EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 0);
+    EXPECT_EQ(Stored().server.general.port, 11113);
 }
 
 TEST_F(Steward, TheServerIsStartedRestartedAndStopped) {

@@ -5,6 +5,8 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QSaveFile>
+#include <algorithm>
 #include <mutex>
 
 #include "serveradmin/model/ServerFolders.h"
@@ -12,10 +14,43 @@
 namespace {
 
 // The file always has this size and is written in place: the news of a full disc find room in it.
-constexpr qsizetype fileSize = 32 * 1024;
+constexpr qsizetype fileSize = 128 * 1024;
 
 QString noticeFile() {
     return QString::fromStdString(GetServerPath()) + "notices.json";
+}
+
+QString seenFile() {
+    return QString::fromStdString(GetServerPath()) + "notices.seen";
+}
+
+// Which of its values counts what has happened; -1: none.
+int placeOfCount(const QString& kind) {
+    return kind == ServerNotice::objectsRefused ? 1 : kind == ServerNotice::notForwarded ? 2 : -1;
+}
+
+// What has happened before becomes part of the new notice.
+void takeOver(QList<ServerNotice>& former, ServerNotice& notice) {
+    const int count = placeOfCount(notice.kind);
+    const auto subject = [count](QStringList values) {
+        if (count >= 0) values.removeAt(count);
+        return values;
+    };
+    former.removeIf([&](const ServerNotice& other) {
+        if (other.kind != notice.kind || subject(other.values) != subject(notice.values)) return false;
+        if (count >= 0)
+            notice.values[count] =
+                QString::number(notice.values[count].toInt() + other.values[count].toInt());
+        return true;
+    });
+}
+
+// The first to go when there is no room. Devices repeat what was refused; copies that are missing elsewhere
+// nobody repeats.
+int weight(const ServerNotice& notice) {
+    return notice.kind == ServerNotice::objectsRefused ? 0
+           : notice.kind == ServerNotice::notForwarded ? 2
+                                                       : 1;
 }
 
 QList<ServerNotice> readAll() {
@@ -36,15 +71,18 @@ QByteArray written(const QList<ServerNotice>& notices) {
         entries << QJsonObject{{"kind", notice.kind},
                                {"time", notice.time},
                                {"values", QJsonArray::fromStringList(notice.values)}};
-    return QJsonDocument(entries).toJson();
+    return QJsonDocument(entries).toJson(QJsonDocument::Compact);
 }
 
 }  // namespace
 
 void ServerNotice::Prepare() {
     QFile file(noticeFile());
-    if (file.size() < fileSize && file.open(QIODevice::WriteOnly))
-        file.write(QByteArray("[]").leftJustified(fileSize, ' '));
+    if (file.size() < fileSize && file.open(QIODevice::ReadWrite)) {
+        const QByteArray former = file.readAll();
+        file.seek(0);
+        file.write((former.isEmpty() ? "[]" : former).leftJustified(fileSize, ' '));
+    }
 }
 
 void ServerNotice::Tell(const char* kind, const QStringList& values) {
@@ -52,9 +90,14 @@ void ServerNotice::Tell(const char* kind, const QStringList& values) {
     const std::lock_guard lock(mutex);
     QList<ServerNotice> notices = readAll();
     const qint64 last = notices.isEmpty() ? 0 : notices.last().time;
-    notices << ServerNotice{kind, values, qMax(last + 1, QDateTime::currentMSecsSinceEpoch())};
+    notices.removeIf([seen = LastSeen()](const ServerNotice& notice) { return notice.time <= seen; });
+    ServerNotice notice{kind, values, qMax(last + 1, QDateTime::currentMSecsSinceEpoch())};
+    takeOver(notices, notice);
+    notices << notice;
     QByteArray text = written(notices);
-    for (; text.size() > fileSize && notices.size() > 1; text = written(notices)) notices.removeFirst();
+    for (; text.size() > fileSize && notices.size() > 1; text = written(notices))
+        notices.erase(std::min_element(notices.begin(), notices.end() - 1,
+                                       [](const auto& a, const auto& b) { return weight(a) < weight(b); }));
     QFile file(noticeFile());
     if (file.open(QIODevice::ReadWrite)) file.write(text.leftJustified(fileSize, ' '));
 }
@@ -63,4 +106,14 @@ QList<ServerNotice> ServerNotice::After(qint64 time) {
     QList<ServerNotice> notices = readAll();
     notices.removeIf([time](const ServerNotice& notice) { return notice.time <= time; });
     return notices;
+}
+
+qint64 ServerNotice::LastSeen() {
+    QFile file(seenFile());
+    return file.open(QIODevice::ReadOnly) ? file.readAll().toLongLong() : 0;
+}
+
+void ServerNotice::SetSeen(qint64 time) {
+    QSaveFile file(seenFile());
+    if (file.open(QIODevice::WriteOnly) && file.write(QByteArray::number(time)) > 0) file.commit();
 }

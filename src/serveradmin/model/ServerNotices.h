@@ -28,8 +28,12 @@ struct ServerNotice {
 
     /// At the server's start, while there is room on the disc.
     static void Prepare();
-    /// Any thread.
+    /// Any thread. What is the same but for its number becomes one notice, with the sum.
     static void Tell(const char* kind, const QStringList& values);
     /// Those that were told later than this time, the oldest first.
     static QList<ServerNotice> After(qint64 time);
+
+    /// The time of the last one that somebody has looked at: it and all before it are done with.
+    static qint64 LastSeen();
+    static void SetSeen(qint64 time);
 };
