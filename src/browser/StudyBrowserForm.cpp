@@ -470,7 +470,8 @@ void TStudyBrowserForm::UpdateWelcome() {
     const bool first = m_parts.pages->Page() == BrowserPage::Database && Archive::Instance().IsOpen() &&
                        Archive::Instance().IsEmpty();
     const TServerSettings& server = *GetInfo()->GetServerSettings();
-    m_welcome->ShowServer(server.AETitle, server.ServerPort);
+    m_welcome->ShowServer(server.AETitle,
+                          m_parts.server->IsRunning() ? m_parts.server->Port() : server.ServerPort);
     m_welcome->setVisible(first);
     const bool isFilling = ScanRuns() || m_parts.search->IsRunning();
     SetEmptyText(m_parts.table, first || isFilling ? QString() : EmptyListText());
@@ -489,10 +490,16 @@ QString TStudyBrowserForm::EmptyListText() const {
 }
 
 void TStudyBrowserForm::ShowServerStatus() {
-    ShowStatus(m_parts.server->IsRunning()
-                   ? TNyLocalize::Localize("StatusServerRuns", "The server is running on port %s.")
-                         .replace("%s", GetInfo()->GetServerSettings()->ServerPort)
-                   : BrowserText(BrowserMessage::ServerNotRunning));
+    const auto withPort = [](const char* key, const char* english, const QString& port) {
+        return FillPlaceholders(TNyLocalize::Localize(key, english), {port});
+    };
+    const QString port = m_parts.server->Port(), next = GetInfo()->GetServerSettings()->ServerPort;
+    QString text = m_parts.server->IsRunning()
+                       ? withPort("StatusServerRuns", "The server is running on port %s.", port)
+                       : BrowserText(BrowserMessage::ServerNotRunning);
+    if (m_parts.server->IsRunning() && port != next)
+        text += " " + withPort("StatusNextPort", "Port %s counts from the server's next start.", next);
+    ShowStatus(text);
     m_showsServerStatus = true;
 }
 

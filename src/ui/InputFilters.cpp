@@ -49,6 +49,7 @@ public:
     InputValidator(TInputKind kind, QObject* parent) : QValidator(parent), m_kind(kind) {}
 
     State validate(QString& text, int&) const override {
+        if (m_kind == TInputKind::Port) return validatePort(text);
         const bool fits =
             text.size() <= longest(m_kind) &&
             std::all_of(text.begin(), text.end(), [this](QChar c) { return allows(m_kind, c); });
@@ -56,6 +57,12 @@ public:
     }
 
 private:
+    static State validatePort(const QString& text) {
+        const ushort port = text.toUShort();
+        if (text.isEmpty()) return Intermediate;
+        return port > 0 && text == QString::number(port) ? Acceptable : Invalid;
+    }
+
     TInputKind m_kind;
 };
 

@@ -283,7 +283,7 @@ TEST_F(Dialogs, TheFirstConfigurationRefusesWhatWouldLeaveTheServerDeaf) {
     const FreePort taken;
     QTcpServer somebody;
     ASSERT_TRUE(somebody.listen(QHostAddress::AnyIPv4, quint16(int(taken))));
-    for (const QString& wrong : {QString(), QString("0"), QString::number(taken)}) {
+    for (const QString& wrong : {QString(), QString("0"), QString("70104"), QString::number(taken)}) {
         port->setText(wrong);
         Click(dialog, "btnAccept");
         EXPECT_TRUE(dialog.isVisible()) << wrong.toStdString();

@@ -55,6 +55,8 @@ TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     Type(page, "edDicomName", "Archive");
     Type(page, "edDicomAET", "MA\\IN");
     Type(page, "edDicomIP", "10.0.0.1");
+    Type(page, "edDicomPort", "70104");
+    EXPECT_EQ(Find<QLineEdit>(page, "edDicomPort")->text(), "7010");
     Type(page, "edDicomPort", "a1b1112");
     EXPECT_EQ(Find<QLineEdit>(page, "edDicomAET")->text(), "MAIN");
     EXPECT_EQ(Find<QLineEdit>(page, "edDicomPort")->text(), "11112");

@@ -1,7 +1,6 @@
 #include "browser/dialogs/FirstStartDialog.h"
 
 #include <QComboBox>
-#include <QIntValidator>
 #include <QLineEdit>
 #include <QTcpServer>
 #include <QVBoxLayout>
@@ -11,10 +10,6 @@
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/language/Language.h"
-
-namespace {
-constexpr int lastPort = 65535;
-}
 
 TFirstStartDialog::TFirstStartDialog(QWidget* AOwner)
     : TNyCustomForm(AOwner, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint),
@@ -32,7 +27,7 @@ TFirstStartDialog::TFirstStartDialog(QWidget* AOwner)
     FilterInput(edAET, TInputKind::DicomText);
     edPort->setObjectName("edPort");
     edPort->setText(server.ServerPort.isEmpty() ? "104" : server.ServerPort);
-    edPort->setValidator(new QIntValidator(0, lastPort, this));
+    FilterInput(edPort, TInputKind::Port);
     cbLanguage->setObjectName("cbLanguage");
     cbLanguage->setProperty("translated", false);
     cbLanguage->addItems(GetInfo()->LanguageFileList());
@@ -68,12 +63,11 @@ bool TFirstStartDialog::Check() {
     Mark(edPort, "wrong", false);
     if (edAET->text().trimmed().isEmpty())
         return complain(edAET, TNyLocalize::Localize("TitleMissing", "The server needs an AE title."));
-    const int port = edPort->text().toInt();
-    if (port < 1)
+    if (!edPort->hasAcceptableInput())
         return complain(edPort, TNyLocalize::Localize("PortMissing", "A port is a number from 1 to 65535."));
     QTcpServer probe;
     const bool isOwn = edPort->text() == GetInfo()->GetServerSettings()->ServerPort;
-    if (!isOwn && !probe.listen(QHostAddress::AnyIPv4, quint16(port)))
+    if (!isOwn && !probe.listen(QHostAddress::AnyIPv4, edPort->text().toUShort()))
         return complain(edPort, TNyLocalize::Localize("PortNotFree", "This port cannot be used:") + " " +
                                     probe.errorString());
     return true;
@@ -81,7 +75,7 @@ bool TFirstStartDialog::Check() {
 
 void TFirstStartDialog::Store() {
     TServerSettings& server = *GetInfo()->GetServerSettings();
-    const QString title = edAET->text().trimmed(), port = QString::number(edPort->text().toInt());
+    const QString title = edAET->text().trimmed(), port = edPort->text();
     m_serverHasChanged = title != server.AETitle || port != server.ServerPort;
     server.AETitle = title;
     server.ServerPort = port;

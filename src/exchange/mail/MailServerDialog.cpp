@@ -10,6 +10,7 @@
 
 #include "core/Config.h"
 #include "ui/DialogParts.h"
+#include "ui/InputFilters.h"
 
 namespace {
 
@@ -55,6 +56,7 @@ QWidget* TMailServerDialog::MakePop3Page() {
     edPOPServer = makeEdit("edPOPServer");
     edPOPPort = makeEdit("edPOPPort");
     edPOPPort->setFixedWidth(portWidth);
+    FilterInput(edPOPPort, TInputKind::Port);
     edPOP3Account = makeEdit("edPOP3Account");
     edPOPPassword = makeEdit("edPOPPassword", QLineEdit::Password);
     edPOP3Mail = makeEdit("edPOP3Mail");
@@ -76,6 +78,7 @@ QWidget* TMailServerDialog::MakeSmtpPage() {
     edSMTPServer = makeEdit("edSMTPServer");
     edSMTPPort = makeEdit("edSMTPPort");
     edSMTPPort->setFixedWidth(portWidth);
+    FilterInput(edSMTPPort, TInputKind::Port);
     cboAuthType = new QComboBox;
     cboAuthType->setObjectName("cboAuthType");
     for (const char* type : {"None", "Simple Login"}) cboAuthType->addItem(type, QString(type));

@@ -3,7 +3,6 @@
 #include <QComboBox>
 #include <QDropEvent>
 #include <QHeaderView>
-#include <QIntValidator>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTableView>
@@ -103,7 +102,7 @@ void NodePage::MakeFields(const QString& prefix, const std::array<Choice, 3>& ch
                MakeEdit(prefix + "Port")};
     FilterInput(m_edits[NodeRow::AETitle], TInputKind::DicomText);
     m_edits[NodeRow::AETitle]->setMaxLength(16);
-    m_edits[NodeRow::Port]->setValidator(new QIntValidator(1, 65535, this));
+    FilterInput(m_edits[NodeRow::Port], TInputKind::Port);
     for (const int field : {NodeRow::AETitle, NodeRow::Port}) PasteWhatFits(m_edits[field]);
     for (size_t i = 0; i < choices.size(); ++i) {
         QComboBox* box = m_boxes[i] = new QComboBox;
@@ -203,6 +202,8 @@ QString NodePage::Problem(const NodeRow& entry, int selected) const {
     if (missing.size() == qsizetype(m_edits.size()) && selected < 0) return {};
     if (!missing.isEmpty())
         return TNyLocalize::Localize("StillNeeded", "Still needed: %s").replace("%s", missing.join(", "));
+    if (!m_edits[NodeRow::Port]->hasAcceptableInput())
+        return TNyLocalize::Localize("PortMissing", "A port is a number from 1 to 65535.");
     return NameIsTaken(entry[NodeRow::Name], selected)
                ? TNyLocalize::Localize("NameIsTaken", "There is already an entry of this name.")
                : QString();

@@ -2,7 +2,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QIntValidator>
 #include <QLineEdit>
 #include <QVBoxLayout>
 
@@ -44,7 +43,7 @@ WorklistPage::WorklistPage(const QStringList& characterSets) : cbWorklistCharact
     edStationName = makeEdit("edStationName");
     FilterInput(edWorklistAET, TInputKind::DicomText);
     edWorklistAET->setMaxLength(16);
-    edWorklistPort->setValidator(new QIntValidator(1, 65535, this));
+    FilterInput(edWorklistPort, TInputKind::Port);
     for (QLineEdit* edit : {edWorklistAET, edWorklistPort}) PasteWhatFits(edit);
     cbWorklistCharacterSet->setObjectName("cbWorklistCharacterSet");
     cbWorklistCharacterSet->setProperty("translated", false);

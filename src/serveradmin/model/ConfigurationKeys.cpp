@@ -12,7 +12,7 @@ namespace {
 // clang-format off
 constexpr ConfigurationKey keys[] = {
     {"server", "general", "aetitle", [](Configuration& c) -> Value { return &c.server.general.aetitle; }},
-    {"server", "general", "port", [](Configuration& c) -> Value { return &c.server.general.port; }, 0, 65535},
+    {"server", "general", "port", [](Configuration& c) -> Value { return &c.server.general.port; }, 1, 65535},
     {"server", "general", "imagebox", [](Configuration& c) -> Value { return &c.server.general.imagebox; }},
     {"server", "general", "database", [](Configuration& c) -> Value { return &c.server.general.database; }},
     {"server", "general", "storageformat", [](Configuration& c) -> Value { return &c.server.general.storageformat; }, 0, 1},

@@ -67,7 +67,7 @@ void readRules(const xmlparser& file, DcmConfiguration& configuration) {
         const E_TransferSyntax syntax = TransferSyntaxFromText(text("syntax"));
         configuration.routing.AddRule(
             text("filteraet"), text("aetitle"), text("host"),
-            uint16_t(ParseConfigInt(attribute("port"), configuration.server.general.port, 0, 65535)),
+            uint16_t(ParseConfigInt(attribute("port"), configuration.server.general.port, 1, 65535)),
             IsRoutingTransferSyntax(syntax) ? syntax : EXS_LittleEndianImplicit);
     }
 }

@@ -23,7 +23,7 @@ CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRouting
     AcceptAETitle(m_filter);
     AcceptAETitle(m_title);
     AcceptHost(m_host);
-    m_port->setRange(0, highestPort);
+    m_port->setRange(1, highestPort);
     for (const E_TransferSyntax syntax : GetRoutingTransferSyntaxes())
         m_syntax->addItem(QString::fromStdString(TransferSyntaxName(syntax)), int(syntax));
 

@@ -200,9 +200,6 @@ bool CAdminPageServerGeneral::IsPortUsable() {
     const Field& field = FieldOf("port");
     const int port = field.read().toInt();
     if (!field.IsTouched()) return true;
-    if (port == 0)
-        return Refuse(TNyLocalize::Localize("PortMissing", "A port is a number from 1 to 65535."),
-                      field.control);
     QTcpServer probe;
     const bool isService = Configuration().server.control.mode == 1;
     if (probe.listen(QHostAddress::AnyIPv4, quint16(port)) ||
