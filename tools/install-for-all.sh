@@ -121,6 +121,9 @@ moveData() {
     done
 }
 
+# A copy that was put back has lost its owners.
+if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then giveToAll "$data"; fi
+
 if [ ! -e "$data" ]; then
     copyPrograms
     endOwnServers "$@"

@@ -1,10 +1,16 @@
 #include "Server/QuorinService.h"
 
+#include <sys/stat.h>
+
+#include <QFile>
 #include <cstdio>
 #include <system_error>
+#include <utility>
 
 #include "Server/DcmStoreSCP.h"
 #include "Server/ServiceEvents.h"
+#include "platform/Folders.h"
+#include "platform/Messages.h"
 #include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -39,6 +45,9 @@ public:
         m_server.release();
     }
 
+    // While the port is still taken: the next server's pipe has the same name, and must not be removed.
+    void CloseStatusPipe() { m_server->StopStatusServer(); }
+
     bool IsRunning() const { return m_running; }
     bool IsListening() const { return m_server->IsListening(); }
     // Waits for the thread's end.
@@ -54,6 +63,14 @@ private:
     bool m_hasFailed = false;  ///< read after the thread's end
     std::thread m_thread;
 };
+
+// The file through which viewers find this server. Where it is another one or gone, so is the data folder:
+// what comes would go where nobody looks.
+std::pair<dev_t, ino_t> placeOfSocket() {
+    struct stat file = {};
+    stat(QFile::encodeName(Folders::run() + Messages::statusPipe).constData(), &file);
+    return {file.st_dev, file.st_ino};
+}
 
 }  // namespace
 
@@ -119,7 +136,14 @@ bool QuorinService::Run() {
         SetStatus(ServiceStatus::Running);
         LogEvent(EventLog::Type::Information, ServiceEvents::Started, DisplayName());
     }
-    while (server->IsRunning() && !m_stopRequested.Wait(lookEveryMs)) {
+    const auto place = placeOfSocket();
+    bool isMoved = false;
+    while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
+        isMoved = placeOfSocket() != place;
+    if (isMoved) {
+        LogEvent(EventLog::Type::Error, ServiceEvents::Notice,
+                 "The server ends: its data folder was moved away or replaced");
+        server->CloseStatusPipe();
     }
     quint32 checkPoint = 1;
     SetStatus(ServiceStatus::StopPending, checkPoint, 10000);
@@ -135,5 +159,5 @@ bool QuorinService::Run() {
         return false;
     }
     LogEvent(EventLog::Type::Information, ServiceEvents::Stopped, DisplayName());
-    return true;
+    return !isMoved;
 }

@@ -37,7 +37,7 @@ int CService::ProcessCommandLine(const QStringList& arguments) {
     if (argument == "--stop" || argument == "-s") {
         const bool stopped = Stop(error, longestStopMs);
         if (!stopped) error += "Stopping the service failed.\n";
-        print(error.isEmpty() ? "Service stopped.\n" : error);
+        print(error.isEmpty() ? "Service stopped. A viewer that is open starts it again.\n" : error);
         return stopped ? 0 : 1;
     }
     if (argument == "--console" || argument == "-c") return RunConsole() ? 0 : 1;

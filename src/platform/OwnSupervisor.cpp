@@ -72,12 +72,12 @@ pid_t livingProcess(const QString& name) {
 }  // namespace
 
 ServiceManager::Error OwnSupervisor::create(const ServiceDescription& service) {
-    if (QFile::exists(recordFile(service.name))) return ServiceManager::Exists;
+    const bool isThere = QFile::exists(recordFile(service.name));
     const QJsonObject record{{"displayName", service.displayName},
                              {"description", service.description},
                              {"program", service.program}};
-    return writeObject(recordFile(service.name), record) ? ServiceManager::NoError
-                                                         : ServiceManager::AccessDenied;
+    if (!writeObject(recordFile(service.name), record)) return ServiceManager::AccessDenied;
+    return isThere ? ServiceManager::Exists : ServiceManager::NoError;
 }
 
 ServiceManager::Error OwnSupervisor::remove(const QString& name) {

@@ -52,6 +52,7 @@ public:
     ServiceManager();
     explicit ServiceManager(std::unique_ptr<Backend> backend);
 
+    /// One that exists is renewed, which is the error Exists all the same.
     bool create(const ServiceDescription& service) { return succeeded(m_backend->create(service)); }
     bool remove(const QString& name) { return succeeded(m_backend->remove(name)); }
     std::optional<ServiceStatus> query(const QString& name);

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QProcess>
@@ -11,6 +12,7 @@
 #include <QThread>
 
 #include "QuorinProcess.h"
+#include "ServerLib/DcmBaseSCP.h"
 #include "platform/Folders.h"
 #include "platform/Module.h"
 #include "platform/ServiceHost.h"
@@ -70,7 +72,7 @@ TEST_F(ServiceTest, LifeOfAService) {
     for (int i = 0; i < 1200 && state() != ServiceStatus::Running; ++i) QThread::msleep(50);
     EXPECT_EQ(state(), ServiceStatus::Running);
     EXPECT_EQ(AskServer(PipeStop), PipeServiceRefusesStop);
-    EXPECT_EQ(quorin("--stop"), (Outcome{0, "Service stopped.\n"}));
+    EXPECT_EQ(quorin("--stop"), (Outcome{0, "Service stopped. A viewer that is open starts it again.\n"}));
     EXPECT_FALSE(IsServerRunning());
 
     ASSERT_TRUE(control.StartServer(1).succeeded());
@@ -185,6 +187,20 @@ TEST_F(ServiceTest, FilesAreTheUsersAlone) {
     m_server.start();
     const QFile::Permissions others = QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther;
     EXPECT_FALSE(QFileInfo(m_server.path("Tessaro_Database/.incoming")).permissions() & others);
+}
+
+// Somebody puts a copy back while it runs: it would receive where nobody looks.
+TEST_F(ServiceTest, ServerEndsWhenItsDataFolderIsReplaced) {
+    m_server.start();
+    const QString data = m_server.path(""), former = data.chopped(1) + ".former";
+    ASSERT_TRUE(QDir().rename(data, former));
+    ASSERT_EQ(QProcess::execute("cp", {"--archive", former, data.chopped(1)}), 0);
+    const auto port = uint16_t(m_server.port());
+    for (int i = 0; i < 1200 && IsPortInUse(port); ++i) QThread::msleep(50);
+    EXPECT_FALSE(IsPortInUse(port));
+    ASSERT_TRUE(m_server.stop());
+    m_server.start();
+    EXPECT_TRUE(IsServerRunning());
 }
 
 TEST_F(ServiceTest, CrashedServerIsReplaced) {

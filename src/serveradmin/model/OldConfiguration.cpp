@@ -182,14 +182,18 @@ void ReadOldAutoRoutingFile(DcmConfiguration& configuration, const std::string& 
     }
 }
 
-bool CreateNewConfiguration(const std::string& aetitle, const std::string& port) {
+bool AreTitleAndPort(const std::string& aetitle, const std::string& port) {
     const int number = TextToInteger(port.c_str());
-    if (aetitle.empty() || aetitle.size() > 16 || number < 1 || number > 65535) return false;
+    return !aetitle.empty() && aetitle.size() <= 16 && number >= 1 && number <= 65535;
+}
+
+bool CreateNewConfiguration(const std::string& aetitle, const std::string& port) {
+    if (!AreTitleAndPort(aetitle, port)) return false;
     DcmConfiguration configuration;
     // All else that somebody has set stays. Without a file Load has made one.
     if (QFileInfo::exists(QString::fromStdString(GetConfigurationFile())) && !configuration.LoadOwn())
         return false;
     configuration.server.general.aetitle = aetitle;
-    configuration.server.general.port = uint16_t(number);
+    configuration.server.general.port = uint16_t(TextToInteger(port.c_str()));
     return saveAsServerXml(configuration);
 }

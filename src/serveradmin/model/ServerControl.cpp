@@ -6,6 +6,7 @@
 #include <QProcess>
 #include <QThread>
 
+#include "platform/Folders.h"
 #include "platform/Program.h"
 #include "platform/ServiceManager.h"
 #include "serveradmin/model/ServerNotices.h"
@@ -88,6 +89,9 @@ std::string ServerControl::StartFailure() const {
 ServerControl::Result ServerControl::LaunchServer(int mode) {
     m_launchTime = QDateTime::currentMSecsSinceEpoch();
     if (mode == 1) {
+        // It may still name the folder of an earlier version. For all users an administrator renews it.
+        if (InstalledMode() == 1 && !Folders::isMachineWide())
+            runQuorin("--install", StartingService, CannotInstallService, StartingService);
         m_progress(StartingService);
         ServiceManager manager;
         if (manager.start(serviceName)) return {};

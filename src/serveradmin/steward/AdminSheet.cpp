@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 
 #include "core/Files.h"
+#include "platform/Folders.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
 #include "serveradmin/steward/Consequences.h"
@@ -230,10 +231,18 @@ void CAdminSheet::OnOK() {
     if (complete)
         for (CAdminPage* page : m_allPages) page->OnApply();
     if (IsModified()) {
-        if (!MayTakeEffect() || !Save()) return;
-        RunServerControl(ServerControlRequest::Restart);
+        if (!MayTakeEffect() || !SaveAndRestart()) return;
     }
     if (complete) accept();
+}
+
+// A server that goes on would take settings that are saved now at some later start, when nobody expects it.
+bool CAdminSheet::SaveAndRestart() {
+    const bool wasThere = IsServerThere();
+    if (wasThere && !RunServerControl(ServerControlRequest::Stop)) return false;
+    const bool isSaved = Save();
+    if (isSaved || wasThere) RunServerControl(ServerControlRequest::Restart);
+    return isSaved;
 }
 
 bool CAdminSheet::MayTakeEffect() {
@@ -256,7 +265,10 @@ void CAdminSheet::RequestServerStart() {
     const QStringList folders{QString::fromStdString(m_config.ImageBoxFolder()),
                               QString::fromStdString(m_config.DatabaseFolder())};
     if (!Consequences::AcceptEmptyFolders(this, folders)) return;
-    if (!IsModified() || Save()) RunServerControl(ServerControlRequest::Restart);
+    if (IsModified())
+        SaveAndRestart();
+    else
+        RunServerControl(ServerControlRequest::Restart);
 }
 
 bool CAdminSheet::RequestServerStop() {
@@ -273,7 +285,14 @@ bool CAdminSheet::RequestModeSwitch(int mode) {
     return m_config.server.control.mode == mode;
 }
 
-void CAdminSheet::RunServerControl(ServerControlRequest::Action action, int newMode) {
-    CServerControlDlg dialog(m_captions, {action, m_config.server.control.mode, newMode}, this);
+bool CAdminSheet::RunServerControl(ServerControlRequest::Action action, int newMode) {
+    ServerControlRequest request{action, m_config.server.control.mode, newMode, {}};
+    if (Folders::isMachineWide() && IsModified())
+        request.otherwise =
+            QString("sudo %1Steward -n \"%2\" %3")
+                .arg(Folders::program(), QString::fromStdString(m_config.server.general.aetitle))
+                .arg(m_config.server.general.port);
+    CServerControlDlg dialog(m_captions, request, this);
     dialog.ShowModal();
+    return dialog.HasSucceeded();
 }

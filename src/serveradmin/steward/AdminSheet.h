@@ -59,7 +59,8 @@ private:
     CAdminPage* CurrentPage() const;
     void ShowChosenPage();
     void OnOK();
-    void RunServerControl(ServerControlRequest::Action action, int newMode = 0);
+    bool SaveAndRestart();
+    bool RunServerControl(ServerControlRequest::Action action, int newMode = 0);
 
     DcmConfiguration m_config;
     std::optional<DcmConfiguration> m_saved;  ///< as it stands in the file; nothing while that is unknown

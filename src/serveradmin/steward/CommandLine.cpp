@@ -3,30 +3,36 @@
 #include <cstdio>
 #include <string>
 
+#include "platform/Folders.h"
 #include "serveradmin/model/OldConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/StatusPipeClient.h"
 
 namespace {
 
-int finished(bool done, const char* failure) {
-    if (!done) fprintf(stderr, "%s\n", failure);
+int finished(bool done, const std::string& failure) {
+    if (!done) fprintf(stderr, "%s\n", failure.c_str());
     return done ? 0 : 1;
 }
 
-// A server that runs goes on with them, in the way in which it was started.
+// A server that runs goes on with them, in the way in which it was started. One that could not be stopped
+// would take them at some later start, when nobody expects it.
 int SetTitleAndPort(const std::string& title, const std::string& port) {
-    if (!CreateNewConfiguration(title, port))
-        return finished(false,
-                        "The configuration could not be written. A title has 1 to 16 letters, a port is a "
-                        "number from 1 to 65535.");
+    if (!AreTitleAndPort(title, port))
+        return finished(false, "A title has 1 to 16 letters, a port is a number from 1 to 65535.");
     int mode = 0;
-    if (!GetServerMode(mode)) return 0;
+    const bool isRunning = GetServerMode(mode);
     ServerControl server;
-    const bool isStopped = server.StopServer().succeeded();
-    const ServerControl::Result started = isStopped ? server.StartServer(mode) : ServerControl::Result{};
-    if (isStopped && started.succeeded()) return 0;
-    return finished(false, ("The server could not be started again. " + started.reason).c_str());
+    const ServerControl::Result stopped = isRunning ? server.StopServer() : ServerControl::Result{};
+    if (!stopped.succeeded())
+        return finished(false, "The server could not be stopped, and nothing has changed. " + stopped.reason +
+                                   (Folders::isMachineWide() ? "\nsudo " + Folders::program().toStdString() +
+                                                                   "Steward -n \"" + title + "\" " + port
+                                                             : ""));
+    const bool isSaved = CreateNewConfiguration(title, port);
+    const ServerControl::Result started = isRunning ? server.StartServer(mode) : ServerControl::Result{};
+    if (!isSaved) return finished(false, "The configuration could not be written.");
+    return finished(started.succeeded(), "The server could not be started again. " + started.reason);
 }
 
 }  // namespace

@@ -68,10 +68,11 @@ int main(int argc, char** argv) {
     if (!Installation::prepare(&error)) return fail(argc, argv, error);
     TLogger::getInstance()->SetDailyFile(TConfig::GetInstance()->GetInfo()->LogDir(), "Steward");
     TLogger::getInstance()->AddDestination(TLogger::ToFile);
-    // While one Steward runs, a second one shows its window and ends, whatever it was started for.
+    // While one Steward runs, a second one shows its window and ends.
     InstanceLock lock(Messages::stewardLock);
     if (!lock.lock()) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
+        if (argc > 1) return fail(argc, argv, "Steward is open. Please close it first.");
         Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
         return 0;
     }

@@ -18,7 +18,8 @@ struct ServerControlRequest {
 
     Action action = Stop;
     int currentMode = 0;
-    int newMode = 0;  ///< for SwitchMode only
+    int newMode = 0;         ///< for SwitchMode only
+    QString otherwise = {};  ///< told with a refusal: how somebody with more rights does it
 
     /// Takes all steps, also behind one that has failed, and returns the failures. Belongs into a worker
     /// thread.
@@ -35,6 +36,8 @@ public:
 
     void UpdateLanguage() override;
     void reject() override {}
+    /// After ShowModal.
+    bool HasSucceeded() const { return m_failures.empty(); }
 
 protected:
     void showEvent(QShowEvent* event) override;
