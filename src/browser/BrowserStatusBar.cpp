@@ -145,7 +145,9 @@ void BrowserStatusBar::ShowServer() {
     const QString state = m_server->IsRunning()
                               ? statusText("ServerRuns", "The storage server is running.")
                               : statusText("ServerStands", "The storage server does not answer.");
-    const QString text = m_server->Text().isEmpty() ? state : m_server->Text();
-    m_light->setToolTip(ToolTipText((QStringList(text) + news).join('\n')));
+    constexpr qsizetype mostLines = 30;  // the log has all of them
+    QStringList lines(m_server->Text().isEmpty() ? state : m_server->Text());
+    if (news.size() > mostLines) lines << "...";
+    m_light->setToolTip(ToolTipText((lines + news.last(qMin(news.size(), mostLines))).join('\n')));
     m_light->setAccessibleDescription(state);
 }

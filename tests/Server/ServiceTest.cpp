@@ -81,6 +81,19 @@ TEST_F(ServiceTest, LifeOfAService) {
     EXPECT_FALSE(control.StartServer(1).succeeded());
 }
 
+TEST_F(ServiceTest, ServiceOfAFormerFolderStartsFromThisOne) {
+    ASSERT_EQ(quorin("--install").exitCode, 0);
+    const QString path = Folders::run() + "Quorin.service";
+    const QByteArray record = contentOf(path), here = QCoreApplication::applicationDirPath().toUtf8();
+    QFile file(path);
+    ASSERT_TRUE(record.contains(here) && file.open(QFile::WriteOnly));
+    file.write(QByteArray(record).replace(here, "/gone"));
+    file.close();
+    EXPECT_TRUE(ServerControl().StartServer(1).succeeded());
+    EXPECT_EQ(contentOf(path), record);
+    EXPECT_EQ(quorin("--uninstall").exitCode, 0);
+}
+
 TEST_F(ServiceTest, WithoutManagerNothingHappens) {
     EXPECT_EQ(quorin("/x"), (Outcome{0, ""}));
     EXPECT_FALSE(IsServerRunning());
