@@ -164,9 +164,10 @@ bool DcmRoutingProcess::send() {
     }
     for (RoutedFile& file : files) {
         if (file.sopClass.empty()) {
-            const std::shared_ptr<const void> link = file.link;
-            file = RoutedFile::Read(file.path);
-            file.link = link;
+            RoutedFile read = RoutedFile::Read(file.path);
+            read.link = file.link;
+            read.wasStored = file.wasStored;
+            file = read;
         }
         if (!file.problem.empty())
             SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");

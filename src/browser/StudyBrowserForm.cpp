@@ -50,6 +50,7 @@
 #include "ui/Shortcuts.h"
 #include "ui/controls/ToolBar.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
