@@ -8,7 +8,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-int fsync(int handle) {
+__attribute__((visibility("default"))) int fsync(int handle) {
     const char* ending = getenv("FLUSH_FAILS");
     char name[40], path[4096] = "";
     snprintf(name, sizeof name, "/proc/self/fd/%d", handle);
