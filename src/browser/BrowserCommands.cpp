@@ -13,7 +13,6 @@
 #include "browser/files/FileScan.h"
 #include "browser/files/FolderCopy.h"
 #include "browser/files/FolderPage.h"
-#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
@@ -94,8 +93,7 @@ void TStudyBrowserForm::SetStatusRead1Click(bool read) {
 
 void TStudyBrowserForm::CopyToFolder() {
     if (!m_opening->MayBegin() || !m_folderCopy->ChooseFolder()) return;
-    m_opening->MakeLocal(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
-        if (!MissingImages::mayGoOn(this, studies)) return;
+    m_opening->MakeWhole(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
         m_folderCopy->Copy(studies);
         UncheckAllStudiesAndUpdateFlags();
     });

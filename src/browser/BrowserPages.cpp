@@ -62,7 +62,9 @@ void BrowserPages::ShowPage(BrowserPage page) {
 }
 
 void BrowserPages::SetDatabaseProblem(const QString& reason) {
+    m_byCode = true;  // a page that cannot be used gives way to another
     setTabEnabled(int(BrowserPage::Database), reason.isEmpty());
+    m_byCode = false;
     setTabToolTip(int(BrowserPage::Database), reason);
 }
 

@@ -29,6 +29,7 @@
 #include "browser/files/FileScan.h"
 #include "browser/files/FolderCopy.h"
 #include "browser/files/FolderPage.h"
+#include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/PreviewPanel.h"
 #include "browser/studies/SearchMask.h"
@@ -39,7 +40,6 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
-#include "database/PartialStudies.h"
 #include "import/StagedFiles.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/JobRun.h"
@@ -225,6 +225,10 @@ void TStudyBrowserForm::Connect() {
         return row ? DisplayName(*row) : study;
     };
     connect(m_folderCopy, &FolderCopy::Finished, this, &TStudyBrowserForm::ShowStatus);
+    TransferPopup->MakeWhole = [this](const TArrStudyInfo& studies, const StudyOpening::Then& then) {
+        m_opening->MakeWhole(studies, then);
+    };
+    connect(m_opening, &StudyOpening::Told, this, &TStudyBrowserForm::ShowStatus);
     connect(TransferPopup, &TransferMenu::Sent, this, [this] { m_parts.list->TickAll(false); });
     connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
     connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
@@ -246,10 +250,7 @@ void TStudyBrowserForm::ConnectTables() {
     StudyTable* table = m_parts.table;
     list->SetFileCounter([](const QString& study) { return Archive::Instance().NumberOfFiles(study); },
                          [] { Archive::Instance().CountFilesOfAllStudies(); });
-    list->SetExpectedFiles([](const QString& study) {
-        const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study);
-        return part && part->IsBroken() ? part->ImagesExpected() : 0;
-    });
+    list->SetExpectedFiles(MissingImages::expected);
     connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
     connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);
     connect(list, &StudyTableModel::TicksChanged, Commands(), &CommandTable::Refresh);

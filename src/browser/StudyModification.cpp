@@ -7,7 +7,6 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
-#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
@@ -52,8 +51,8 @@ bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bo
 void StudyModification::Modify() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 1 || !IsFree(studies, m_browser)) return;
-    m_browser->Opening()->MakeLocal(studies, [this, studies](const TArrStudyInfo&) {
-        if (!IsFree(studies, m_browser) || !MissingImages::mayGoOn(m_browser, studies)) return;
+    m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
+        if (!IsFree(studies, m_browser)) return;
         TModifyDcmForm form(m_browser);
         form.LoadStudy(studies.first());
         if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
@@ -64,9 +63,13 @@ void StudyModification::Modify() {
 
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
-    if (studies.size() != 2 || !IsFree(studies, m_browser, true) ||
-        !MissingImages::mayGoOn(m_browser, studies))
-        return;
+    if (studies.size() != 2 || !IsFree(studies, m_browser, true)) return;
+    m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
+        if (IsFree(studies, m_browser)) AskAndMerge(studies);
+    });
+}
+
+void StudyModification::AskAndMerge(const TArrStudyInfo& studies) {
     // The halves of a study that was taken apart differ in nothing else.
     const auto details = [](const TStudyInfo& study) {
         const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);

@@ -20,6 +20,7 @@ public:
     bool IsWorking() const;
 
 private:
+    void AskAndMerge(const TArrStudyInfo& studies);
     bool IsFree(const TArrStudyInfo& studies, QWidget* window, bool moves = false,
                 const QString& ownUse = {}) const;
     void Show(TModifyDcmForm& form, const TArrStudyInfo& studies);

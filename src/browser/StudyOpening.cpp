@@ -1,11 +1,14 @@
 #include "browser/StudyOpening.h"
 
+#include <QTimer>
 #include <algorithm>
 
 #include "browser/BrowserPages.h"
 #include "browser/BrowserTexts.h"
+#include "browser/JobTexts.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
+#include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/Questions.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/StudySearch.h"
@@ -16,13 +19,18 @@
 #include "database/PartialStudies.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/PersonNames.h"
+#include "network/JobRun.h"
 #include "network/RetrieveJob.h"
+#include "network/StudyComparison.h"
+#include "network/forms/RequestErrors.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {
+
+constexpr int patience = 400;  // ms, until an archive is named that does not answer
 
 const TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
@@ -68,6 +76,26 @@ QMap<QString, int> imagesAfter(const TStudyInfo& study) {
         if (!uids.isEmpty()) images[series.SerInstUID] = int(uids.size());
     }
     return images;
+}
+
+// Those of the archives themselves, and local ones with the archive that they came from.
+TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
+    TArrStudyInfo rows;
+    for (const TStudyInfo& study : studies) {
+        if (!study.ServerIP.isEmpty())
+            rows << study;
+        else if (const std::optional<TStudyInfo> row = StudySearch::RowOfArchive(study))
+            rows << *row;
+    }
+    return rows;
+}
+
+// Studies of archives that have to be fetched, whatever the archive says.
+TArrStudyInfo notHere(TArrStudyInfo studies) {
+    studies.removeIf([](const TStudyInfo& study) {
+        return study.ServerIP.isEmpty() || (study.Local && !info().GetCustomSettings()->AlwaysReload);
+    });
+    return studies;
 }
 
 }  // namespace
@@ -160,23 +188,7 @@ void StudyOpening::Show(TArrStudyInfo studies, bool append) {
 void StudyOpening::OpenLocal(const TArrStudyInfo& studies, bool append) {
     m_parts.list->TickAll(false);
     Show(studies, append);
-    const TArrStudyInfo rest = BrokenOff(studies);
-    if (rest.isEmpty()) return;
-    m_parts.server->Ensure([this, rest](bool running) {
-        if (running) AddRetrieveJob(rest, {}, false);
-    });
-}
-
-// Local studies whose retrieve has not brought all, as rows of the archives that have the rest.
-TArrStudyInfo StudyOpening::BrokenOff(const TArrStudyInfo& studies) {
-    TArrStudyInfo rows;
-    for (const TStudyInfo& study : studies) {
-        std::optional<TStudyInfo> row = StudySearch::RowOfArchive(study);
-        if (!row || m_fetchedAgain.contains(study.StudyInstanceUID)) continue;
-        m_fetchedAgain.insert(study.StudyInstanceUID);
-        rows.append(*std::move(row));
-    }
-    return rows;
+    FetchRest(studies);
 }
 
 // A late answer never replaces what has been opened meanwhile.
@@ -213,27 +225,37 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
     const int number = FOpeningNumber;
-    const TRetrievalOption chosen = info().GetLocalSettings()->RetrievalOption;
-    const bool complete = m_inMammography && chosen == roShowWhileRetrieving;  // it wants whole studies
-    const TRetrievalOption option = complete ? roShowAfterRetrieval : chosen;
-    if (option == roShowWhileRetrieving) {
-        m_parts.server->Ensure([this, studies, number, append](bool running) {
-            const TArrStudyInfo missing = Missing(studies);
-            if (!running && !missing.isEmpty()) return Retrieve(studies, {});  // says why
-            m_parts.list->TickAll(false);
-            if (!missing.isEmpty()) AddRetrieveJob(missing, {}, false);
-            WhenStillWanted(number, studies, append, [=, this] { Show(studies, append); });
-        });
-        return;
-    }
-    if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
-    MakeLocal(studies, [this, studies, number, append, option](const TArrStudyInfo& local) {
+    const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
+    const auto open = [this, studies, number, append](const TArrStudyInfo& local) {
         Untick(studies);
-        if (option == roJustRetrieve) return;
+        if (justRetrieve()) return;
         WhenStillWanted(number, local, append, [=, this] {
             m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(append);
             Show(local, append);
         });
+    };
+    if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
+    if (m_inMammography && option != roJustRetrieve)  // it wants whole studies
+        return FetchAll(studies, [this, studies, open](const QStringList& problems) {
+            if (!problems.isEmpty())
+                ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ImagesMissing),
+                                             .details = problems.join('\n'),
+                                             .type = QMessageBox::Warning});
+            open(LocalRows(studies));
+        });
+    if (option != roShowWhileRetrieving) return MakeLocal(studies, open);
+    m_parts.server->Ensure([this, studies, number, append](bool running) {
+        const TArrStudyInfo absent = notHere(studies);
+        if (!running && !absent.isEmpty()) return Retrieve(studies, {});  // says why
+        m_parts.list->TickAll(false);
+        const auto showJoined = [this, studies, number, append](const TDCMNetThrdClass& job) {
+            if (job.Joined().isEmpty()) return;
+            const TArrStudyInfo local = LocalRows(studies);
+            WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
+        };
+        if (!absent.isEmpty()) AddRetrieveJob(absent, showJoined, false);
+        FetchRest(studies);
+        WhenStillWanted(number, studies, append, [=, this] { Show(studies, append); });
     });
 }
 
@@ -243,7 +265,8 @@ void StudyOpening::Untick(const TArrStudyInfo& studies) {
 }
 
 void StudyOpening::RetrieveEnded(const TDCMNetThrdClass& job) {
-    if (const auto next = m_afterRetrieve.take(job.Id())) next(job.AbortAssociation());
+    m_joined.insert(job.Joined());
+    if (const auto next = m_afterRetrieve.take(job.Id())) next(job);
 }
 
 // --------------------------------------------------------------------------------- into the local database
@@ -253,25 +276,51 @@ bool StudyOpening::TakesFilesOver() const {
            info().GetServerSettings()->DatabaseDir != "direct";
 }
 
-void StudyOpening::MakeLocal(const TArrStudyInfo& studies, Then then) {
+void StudyOpening::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
     if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
     if (TakesFilesOver()) return TakeOver(studies, then, {});
-    // Whoever hands them on needs all, however often the archive has failed before.
-    for (const TStudyInfo& study : studies) m_fetchedAgain.remove(study.StudyInstanceUID);
-    const TArrStudyInfo rest = BrokenOff(studies);
-    if (rest.isEmpty()) return then(studies);
-    Retrieve(rest, [studies, then](const TArrStudyInfo&) { then(studies); });
+    then(studies);
 }
 
-// As the database knows them; of partly ticked ones the same series.
-TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) const {
+void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
+    const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
+    const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
+        if (MissingImages::mayGoOn(m_parts.window, local, problems)) then(local);
+    };
+    if (m_parts.pages->Page() == BrowserPage::Filesystem)
+        return MakeLocal(studies, [ask](const TArrStudyInfo& local) { ask(local, {}); });
+    FetchAll(studies, [this, studies, isFromNetwork, ask](const QStringList& problems) {
+        const TArrStudyInfo local = isFromNetwork ? LocalRows(studies) : studies;
+        if (!local.isEmpty()) return ask(local, problems);
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NotRetrieved),
+                                     .details = problems.join('\n'),
+                                     .type = QMessageBox::Warning});
+    });
+}
+
+// As the database knows them; of partly ticked ones the same series. What was merged or renumbered here is
+// found by its series.
+TArrStudyInfo StudyOpening::LocalRows(const TArrStudyInfo& studies) {
+    const Archive& archive = Archive::Instance();
     TArrStudyInfo rows;
     for (const TStudyInfo& study : studies) {
-        std::optional<TStudyInfo> row = Archive::Instance().Row(study.StudyInstanceUID);
-        if (!row) continue;
+        std::optional<TStudyInfo> row = archive.Row(study.StudyInstanceUID);
+        if (!row) {
+            QStringList series;
+            for (const TSeriesInfo& one : study.Series) series << one.SerInstUID;
+            const QStringList places = PartialStudies::StudiesOf(series).values();
+            row = archive.Row(m_joined.value(study.StudyInstanceUID, places.value(0)));
+            if (!row) continue;
+            emit Told(FillPlaceholders(
+                TNyLocalize::Localize("StudyJoined", "The images of %s are in this study here: %s"),
+                {titleOf(study), DisplayName(*row)}));
+        }
         row->Checked = study.Checked;
         if (study.Checked == TriStateCheck::Mix) row->Series = study.Series;
-        rows.append(*std::move(row));
+        const auto isSame = [&](const auto& other) {
+            return other.StudyInstanceUID == row->StudyInstanceUID;
+        };
+        if (std::none_of(rows.begin(), rows.end(), isSame)) rows.append(*std::move(row));
     }
     return rows;
 }
@@ -313,16 +362,21 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
             const TArrStudyInfo local = LocalRows(studies);
             if (local.size() == studies.size()) withFirstImages(local);
         };
-    for (const TStudyInfo& study : studies)
+    const auto uses = std::make_shared<std::vector<std::shared_ptr<void>>>();
+    for (const TStudyInfo& study : studies) {
+        uses->push_back(Archive::Instance().Use(study.StudyInstanceUID, "imported"));
         Archive::Instance().Parts()->Begin(study.StudyInstanceUID, {}, {}, imagesAfter(study));
+    }
     m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
-    const auto ended = [this, studies, then](const FileTakeOver::Result& result) {
+    const auto ended = [this, studies, then, uses](const FileTakeOver::Result& result) {
+        uses->clear();
         m_parts.progress->End();
+        QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
         const QStringList& failed = result.failed;
         TakenOver(studies, result.cancelled || !failed.isEmpty());
         if (result.cancelled) {
             if (const QStringList parts = MissingImages::describe(studies); !parts.isEmpty())
-                ShowMessage(m_parts.window,
+                ShowMessage(front,
                             {.text = TNyLocalize::Localize("TakenOverInPart", "Not all images are here:"),
                              .details = parts.join('\n'),
                              .type = QMessageBox::Information});
@@ -330,7 +384,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
         }
         if (!result.cutOff.isEmpty())
             ShowMessage(
-                m_parts.window,
+                front,
                 {.text = FillPlaceholders(
                      TNyLocalize::Localize("FilesCutOff",
                                            "%d files are damaged: only a part of their images is here."),
@@ -339,7 +393,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
                  .type = QMessageBox::Warning});
         if (!failed.isEmpty()) {
             const QString more = failed.size() > 10 ? "\n..." : "";
-            ShowMessage(m_parts.window,
+            ShowMessage(front,
                         {.text = TNyLocalize::Localize(
                              "FilesNotTakenOver", "Some files could not be taken over into the database."),
                          .details = (result.problem.isEmpty() ? QString() : result.problem + "\n\n") +
@@ -355,7 +409,7 @@ void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {
     for (const TStudyInfo& study : studies) {
         const QString uid = study.StudyInstanceUID;
         const auto parts = Archive::Instance().Parts();
-        inPart ? parts->Settle(uid) : parts->End(uid, {});
+        inPart ? parts->Settle(uid) : parts->End(uid, {}, {});
         for (const TImageInfo& image : study.Damaged) {
             const ImageBox box = Archive::Instance().Box();
             parts->AddCutOff(uid, image.SopInstUID.isEmpty()
@@ -366,44 +420,87 @@ void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {
     }
 }
 
-// A local study need not hold the series that are ticked, nor all that the archive has.
-TArrStudyInfo StudyOpening::Missing(const TArrStudyInfo& studies) const {
-    TArrStudyInfo missing = studies;
-    if (!info().GetCustomSettings()->AlwaysReload)
-        missing.removeIf([](const TStudyInfo& study) {
-            return study.Local && !study.Partial && study.Checked != TriStateCheck::Mix;
+// Opens nothing and holds up nobody: what has come joins the studies that are shown.
+void StudyOpening::FetchRest(const TArrStudyInfo& studies) {
+    TArrStudyInfo rows = asArchivesKnow(studies);
+    rows.removeIf([this](const auto& row) { return !row.Local || m_failed.contains(row.StudyInstanceUID); });
+    if (rows.isEmpty()) return;
+    FindMissing(this, rows, [this](const MissingStudies& missing) {
+        if (missing.rows.isEmpty()) return;
+        m_parts.server->Ensure([this, rows = missing.rows](bool running) {
+            const auto ended = [this, rows](const TDCMNetThrdClass& job) {
+                for (const TStudyInfo& row : rows)
+                    if (!job.Success()) m_failed << row.StudyInstanceUID;
+            };
+            if (running) AddRetrieveJob(rows, ended, false);
         });
-    for (TStudyInfo& study : missing) study.Local = study.Local && !study.Partial;
-    return missing;
+    });
+}
+
+// `then` hears why something is missing, after all has been tried. A retrieve that is stopped calls nobody.
+void StudyOpening::FetchAll(const TArrStudyInfo& studies,
+                            const std::function<void(const QStringList& problems)>& then) {
+    TArrStudyInfo here = asArchivesKnow(studies);
+    here.removeIf([](const TStudyInfo& row) { return !row.Local; });
+    delete m_question;
+    const auto fetch = [this, studies, then](const MissingStudies& missing) {
+        m_question = nullptr;
+        m_parts.progress->EndBeside();
+        QStringList problems;
+        for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
+        const TArrStudyInfo rows = notHere(studies) + missing.rows;
+        if (rows.isEmpty()) return then(problems);
+        m_parts.server->Ensure([this, rows, problems, then](bool running) {
+            if (!running) return then(problems + QStringList{BrowserText(BrowserMessage::ServerNotRunning)});
+            const auto ended = [problems, then](const TDCMNetThrdClass& job) {
+                const QString failures = FailuresOf(job);
+                if (!job.AbortAssociation())
+                    then(problems + (failures.isEmpty() ? QStringList() : QStringList(failures)));
+            };
+            AddRetrieveJob(rows, ended, true, true);
+        });
+    };
+    if (here.isEmpty()) return fetch({});
+    m_question = FindMissing(this, here, fetch);
+    QTimer::singleShot(patience, m_question.data(), [this, archive = here.first().Server] {
+        if (!m_question) return;  // it has answered, and the user is asked
+        m_parts.progress->BeginBeside(
+            TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archive), [this] {
+                delete m_question;
+                m_parts.progress->EndBeside();
+            });
+    });
 }
 
 void StudyOpening::Retrieve(const TArrStudyInfo& studies, const Then& then) {
-    const TArrStudyInfo missing = Missing(studies);
-    if (missing.isEmpty()) return then(LocalRows(studies));
-    m_parts.server->Ensure([this, studies, missing, then](bool running) {
+    const TArrStudyInfo absent = notHere(studies);
+    FetchRest(studies);
+    if (absent.isEmpty()) return then(LocalRows(studies));
+    m_parts.server->Ensure([this, studies, absent, then](bool running) {
         if (!running) {
             ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ServerNotRunning),
                                          .details = m_parts.server->Text(),
                                          .type = QMessageBox::Warning});
             return;
         }
-        const auto ended = [this, studies, then](bool aborted) {
-            if (!aborted) then(LocalRows(studies));
+        const auto ended = [this, studies, then](const TDCMNetThrdClass& job) {
+            if (!job.AbortAssociation()) then(LocalRows(studies));
         };
-        AddRetrieveJob(missing, ended, !justRetrieve());
+        AddRetrieveJob(absent, ended, !justRetrieve());
         if (justRetrieve()) Untick(studies);
     });
 }
 
-void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool)>& ended,
-                                  bool showPanel) {
+void StudyOpening::AddRetrieveJob(const TArrStudyInfo& missing, const Ended& ended, bool showPanel,
+                                  bool ownerReports) {
     const TDcmNetThreadHandler::Job job = MakeRetrieveJob(missing);
+    job->OwnerReports = ownerReports;
     showPanel = showPanel && !m_parts.progress->IsActive();
     TDcmNetThreadHandler::Instance().Add(job);
     const int id = job->Id();
-    m_afterRetrieve.insert(id, [this, ended, id](bool aborted) {
+    m_afterRetrieve.insert(id, [this, ended, id](const TDCMNetThrdClass& done) {
         ReleasePanel(id);
-        if (ended) ended(aborted);
+        if (ended) ended(done);
     });
     if (!showPanel) return;
     m_panelJob = id;

@@ -2,6 +2,8 @@
 
 #include <QHash>
 #include <QObject>
+#include <QPointer>
+#include <QSet>
 #include <functional>
 
 #include "browser/BrowserParts.h"
@@ -26,7 +28,10 @@ public:
     /// Brings the studies into the local database and hands their rows there to `then`. The user is told
     /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
-    void MakeLocal(const TArrStudyInfo& studies, Then then);
+    void MakeLocal(const TArrStudyInfo& studies, const Then& then);
+    /// The same for studies that leave this computer or are corrected: what their archives have more of them
+    /// comes first, and when images are missing in the end the user is asked.
+    void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
     /// something to see of every study.
     void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages = {});
@@ -46,6 +51,9 @@ public:
     QString LastOpened() const { return FFirstSelected; }
     void ForgetLastOpened() { FFirstSelected.clear(); }
 
+signals:
+    void Told(const QString& text);
+
 private:
     bool ConfirmTransferSyntaxes();
     void OpenLocal(const TArrStudyInfo& studies, bool append);
@@ -59,12 +67,13 @@ private:
     void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
                          const std::function<void()>& open);
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
+    using Ended = std::function<void(const TDCMNetThrdClass& job)>;
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
-    void AddRetrieveJob(const TArrStudyInfo& missing, const std::function<void(bool aborted)>& ended,
-                        bool showPanel);
-    TArrStudyInfo Missing(const TArrStudyInfo& studies) const;
-    TArrStudyInfo BrokenOff(const TArrStudyInfo& studies);
-    TArrStudyInfo LocalRows(const TArrStudyInfo& studies) const;
+    void FetchRest(const TArrStudyInfo& studies);
+    void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
+    void AddRetrieveJob(const TArrStudyInfo& missing, const Ended& ended, bool showPanel,
+                        bool ownerReports = false);
+    TArrStudyInfo LocalRows(const TArrStudyInfo& studies);
 
     const BrowserParts& m_parts;
     OpeningQueue m_queue;
@@ -73,8 +82,9 @@ private:
     bool m_inMammography = false;  ///< the opening under way goes there
     QString FFirstSelected;
     int FOpeningNumber = 0;
-    int m_panelJob = 0;  ///< the retrieve that the progress panel shows; 0: none
-    QHash<int, std::function<void(bool aborted)>> m_afterRetrieve;  ///< by the job's number
-    QSet<QString>
-        m_fetchedAgain;  ///< studies whose rest was asked for; once is enough while the program runs
+    int m_panelJob = 0;                 ///< the retrieve that the progress panel shows; 0: none
+    QHash<int, Ended> m_afterRetrieve;  ///< by the job's number
+    QSet<QString> m_failed;             ///< studies whose rest did not come: openings do not ask for it again
+    QHash<QString, QString> m_joined;   ///< see TDCMNetThrdClass::Joined
+    QPointer<QObject> m_question;       ///< to archives, before studies leave
 };

@@ -3,8 +3,6 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
-#include "browser/studies/MissingImages.h"
-#include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "exchange/StudyFiles.h"
@@ -48,13 +46,18 @@ void TransferMenu::TransferpopupClick(const QString& node) {
         case TransferKind::CheckedStudies: {
             const bool fromFiles = m_parts.pages->Page() == BrowserPage::Filesystem;
             const TArrStudyInfo studies = m_parts.list->TickedStudies();
-            TArrStudyInfo fromHere = studies;
-            fromHere.removeIf([fromFiles](const TStudyInfo& study) {
-                return fromFiles || !study.Server.isEmpty() || StudySearch::RowOfArchive(study);
+            TArrStudyInfo here = studies, elsewhere = studies;
+            here.removeIf([](const TStudyInfo& study) { return !study.Local; });
+            elsewhere.removeIf([](const TStudyInfo& study) { return study.Local; });
+            if (fromFiles || here.isEmpty()) {
+                SendStudies(studies, node, fromFiles);
+                emit Sent();
+                return;
+            }
+            MakeWhole(here, [this, elsewhere, node](const TArrStudyInfo& whole) {
+                SendStudies(whole + elsewhere, node, false);
+                emit Sent();
             });
-            if (!MissingImages::mayGoOn(m_parts.window, fromHere)) return;
-            SendStudies(studies, node, fromFiles);
-            emit Sent();
             break;
         }
         case TransferKind::CreatedObjects:
@@ -80,12 +83,7 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     TArrStudyInfo local;
     QMap<QString, TArrStudyInfo> remote;  // by the archive that has them
-    for (const TStudyInfo& study : studies) {
-        // Of a study that is here in part the archive sends its own copy.
-        const TStudyInfo row =
-            study.Local && study.Server.isEmpty() ? StudySearch::RowOfArchive(study).value_or(study) : study;
-        (row.Local && !(row.Partial && !row.Server.isEmpty()) ? local : remote[row.Server]).append(row);
-    }
+    for (const TStudyInfo& study : studies) (study.Local ? local : remote[study.Server]).append(study);
     if (!local.isEmpty()) {
         const auto job = MakeSendJob(node);
         if (!job) return;

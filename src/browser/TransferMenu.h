@@ -18,8 +18,12 @@ public:
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
     /// For a window that sends what it has made: `send` hears the node that was chosen.
     void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
-    /// Studies of the list to a node of the settings; local ones are sent, others move from their archive.
+    /// Studies of the list to a node of the settings; local ones are sent, with their corrections, others
+    /// move from their archive.
     static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
+
+    /// Before local studies are sent: fetches what is missing of them, and asks when something still is.
+    std::function<void(const TArrStudyInfo&, std::function<void(const TArrStudyInfo&)> then)> MakeWhole;
 
 signals:
     void Sent();

@@ -13,6 +13,7 @@
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Uids.h"
 #include "platform/Folders.h"
 #include "platform/SharedNames.h"
 #include "platform/StorageFolders.h"
@@ -331,8 +332,11 @@ bool Archive::Delete(const QString& studyUid, const QString& seriesUid, const QS
             m_parts->Forget(studyUid);
             return true;
         }
-        return sopUid.isEmpty() ? database.DeleteSeries(studyUid, seriesUid)
-                                : database.DeleteImage(studyUid, seriesUid, sopUid);
+        const bool isDeleted = sopUid.isEmpty() ? database.DeleteSeries(studyUid, seriesUid)
+                                                : database.DeleteImage(studyUid, seriesUid, sopUid);
+        if (isDeleted && Row(studyUid) && !IsOwnUID(sopUid.isEmpty() ? seriesUid : sopUid))
+            m_parts->KeepAsItIs(studyUid, database.Connection().ArchiveOf(studyUid));
+        return isDeleted;
     });
 }
 

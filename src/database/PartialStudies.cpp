@@ -11,6 +11,8 @@
 #include "codec/FileStructure.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "database/DatabaseFile.h"
+#include "database/SQLiteConnection.h"
 #include "platform/Rights.h"
 
 namespace {
@@ -31,6 +33,7 @@ std::optional<StudyPart> readPart(const QString& path) {
         part.expected[series.key()] = series->toInt();
     for (const QJsonValue& cutOff : values["cutOff"].toArray()) part.cutOff << cutOff.toString();
     part.wasWhole = values["wasWhole"].toBool();
+    part.isAllGiven = values["isAllGiven"].toBool();
     return part;
 }
 
@@ -47,7 +50,8 @@ QByteArray textOf(const StudyPart& part) {
                                      {"all", part.allMissing},
                                      {"expected", expected},
                                      {"cutOff", QJsonArray::fromStringList(part.cutOff)},
-                                     {"wasWhole", part.wasWhole}})
+                                     {"wasWhole", part.wasWhole},
+                                     {"isAllGiven", part.isAllGiven}})
         .toJson();
 }
 
@@ -91,11 +95,15 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
         else
             part.wasWhole = hasSeries(folder);
     }
+    if (archive.isEmpty() && !part.archive.isEmpty()) return;
     if (!archive.isEmpty()) part.archive = archive;
+    part.isAllGiven = false;
     // The numbers of some series say nothing of the whole study.
     const bool isCounted =
         series.isEmpty() ? !expected.isEmpty() : !part.allMissing || !part.expected.isEmpty();
-    if (series.isEmpty() && !isCounted) part.expected.clear();
+    // An archive's numbers of the whole study take the place of older ones.
+    if (series.isEmpty() && (!isCounted || !archive.isEmpty()))
+        part.expected.removeIf([&](const auto& count) { return !part.origins.contains(count.key()); });
     part.allMissing = part.allMissing || series.isEmpty();
     part.missing += series;
     part.missing.removeDuplicates();
@@ -104,10 +112,10 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     Store(study, part);
 }
 
-void PartialStudies::End(const QString& study, const QStringList& series) {
+void PartialStudies::End(const QString& study, const QStringList& series, const QString& archive) {
     const std::lock_guard guard(m_lock);
     const auto known = m_parts.constFind(study);
-    if (known == m_parts.cend()) return;
+    if (known == m_parts.cend() || (archive.isEmpty() && !known->archive.isEmpty())) return;
     StudyPart part = *known;
     if (series.isEmpty()) {
         part.allMissing = false;
@@ -121,26 +129,57 @@ void PartialStudies::End(const QString& study, const QStringList& series) {
     Store(study, part);
 }
 
-void PartialStudies::Settle(const QString& study) {
+void PartialStudies::Settle(const QString& study, bool isAllGiven) {
     const std::lock_guard guard(m_lock);
     const auto known = m_parts.constFind(study);
     if (known == m_parts.cend()) return;
     StudyPart part = *known;
+    part.isAllGiven = isAllGiven;
     if (!hasSeries(m_box.studyFolder(study)) || (HasAllExpected(study, part) && part.IsWholeWithThese()))
         Remove(study);
-    else if (HasAllExpected(study, part) && part.IsBroken()) {
-        part.missing.clear();
-        Store(study, part);
+    else {
+        if (HasAllExpected(study, part)) part.missing.clear();
+        if (part != *known) Store(study, part);
     }
 }
 
-std::optional<QStringList> PartialStudies::ImagesHere(const QString& study, const QString& series) const {
-    const QString folder = series.isEmpty() ? m_box.studyFolder(study) : m_box.seriesFolder(study, series);
+void PartialStudies::KeepAsItIs(const QString& study, const QString& archive) {
+    const std::lock_guard guard(m_lock);
+    if (m_parts.contains(study) || archive.isEmpty()) return;
+    StudyPart part;
+    part.archive = archive;
+    Store(study, part);
+}
+
+PartialStudies::Images PartialStudies::ImagesHere(const QString& study, const QStringList& series) const {
+    const QString folder = m_box.studyFolder(study);
     if (folder.isEmpty()) return {};
-    QStringList images;
-    for (QDirIterator file(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories); file.hasNext();)
-        images << m_box.uidsOf(file.next()).sop;
+    const QStringList wanted =
+        series.isEmpty() ? QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot) : series;
+    QStringList elsewhere = wanted;
+    elsewhere.removeIf([&](const QString& uid) { return QFileInfo::exists(m_box.seriesFolder(study, uid)); });
+    const QHash<QString, QString> studies = StudiesOf(elsewhere);
+    Images images;
+    for (const QString& uid : wanted) {
+        const QString place = m_box.seriesFolder(studies.value(uid, study), uid);
+        if (place.isEmpty()) continue;
+        for (const QString& file : QDir(place).entryList({"*.dcm"}, QDir::Files))
+            images[uid] << QFileInfo(file).completeBaseName();
+    }
     return images;
+}
+
+QHash<QString, QString> PartialStudies::StudiesOf(const QStringList& seriesUids) {
+    QHash<QString, QString> studies;
+    const QString folder = TSQLiteConnection::GetInstance()->DatabaseDir();
+    if (seriesUids.isEmpty() || folder.isEmpty()) return studies;
+    DatabaseFile file(folder);
+    for (const QString& series : seriesUids) {
+        Query query(file, "SELECT study_iuid FROM series WHERE series_iuid = ?");
+        query << series;
+        if (query.next()) query >> studies[series];
+    }
+    return studies;
 }
 
 void PartialStudies::AddCutOff(const QString& study, const QString& file) {

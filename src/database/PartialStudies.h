@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QMap>
+#include <QSet>
 #include <QStringList>
 #include <mutex>
 #include <numeric>
@@ -19,6 +20,9 @@ struct StudyPart {
     /// but where they were.
     QStringList cutOff;
     bool wasWhole = false;  ///< all of it has been here once
+    /// The archive has sent what it gives, and counts more. Until it counts otherwise, asking again is no
+    /// use.
+    bool isAllGiven = false;
 
     /// Something broke off. Otherwise only some series were wanted, and these are here.
     bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
@@ -39,16 +43,26 @@ public:
     /// Reads the marks of all studies; returns those that have one.
     QStringList Load();
     std::optional<StudyPart> Find(const QString& study) const;
-    /// A retrieve or import begins: of these series, or without any of the whole study.
+    /// A retrieve or import begins: of these series, or without any of the whole study. An import, which has
+    /// no archive, leaves the mark of a retrieve as it is: here and in End.
     void Begin(const QString& study, const QStringList& series, const QString& archive,
                const QMap<QString, int>& expected = {});
     /// All that it was to bring has come.
-    void End(const QString& study, const QStringList& series);
-    /// It has ended without all. Where it has brought nothing, nothing is left of it.
-    void Settle(const QString& study);
-    /// SOP instance UIDs of the images that are here: of one series, or without any of the whole study.
-    /// Nothing when nobody can tell: what arrives may join another study, as corrections want it.
-    std::optional<QStringList> ImagesHere(const QString& study, const QString& series = {}) const;
+    void End(const QString& study, const QStringList& series, const QString& archive);
+    /// It has ended without all. Where it has brought nothing, nothing is left of it. `isAllGiven`: see
+    /// StudyPart.
+    void Settle(const QString& study, bool isAllGiven = false);
+    /// A part of the study was deleted here: it is not asked for without the user.
+    void KeepAsItIs(const QString& study, const QString& archive);
+    /// SOP instance UIDs of the images that are here, by series: of these, in whichever study they are now,
+    /// or without any of all that the study has.
+    using Images = QHash<QString, QSet<QString>>;
+    Images ImagesHere(const QString& study, const QStringList& series = {}) const;
+    /// The studies in which these series are now, as the database's file says; those that are not here are
+    /// left out.
+    static QHash<QString, QString> StudiesOf(const QStringList& series);
+    /// False: nobody can tell what is here.
+    bool HasImageBox() const { return !m_box.folder().isEmpty(); }
     /// This file of the study is here in part only, or not at all.
     void AddCutOff(const QString& study, const QString& file);
     /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.

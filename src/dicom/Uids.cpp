@@ -7,6 +7,11 @@ QString GenerateUID(int kind) {
     return TDICOM::GetInstance()->GenerateUniqueIdentifier(QStringLiteral(".2%1").arg(kind));
 }
 
+bool IsOwnUID(const QString& uid) {
+    const auto rootOf = [](const QString& made) { return made.section('.', 0, -3); };  // number, kind
+    return !uid.isEmpty() && rootOf(uid) == rootOf(GenerateUID(4)) && uid.section('.', -1).startsWith('2');
+}
+
 bool IsValidUID(const QString& text) {
     return OutsideNames::isValidUID(text);
 }

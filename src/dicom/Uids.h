@@ -5,6 +5,8 @@
 /// A new UID under the installation's root. kind: 2 study, 3 series, 4 SOP instance. Needs the toolkit
 /// module; empty without it.
 QString GenerateUID(int kind);
+/// Whether GenerateUID has made it: of a capture, report or state, or of a corrected study.
+bool IsOwnUID(const QString& uid);
 /// Digits and dots, 5 to 64 characters, no dot at either end.
 bool IsValidUID(const QString& text);
 QString PadAETitle(const QString& title);  ///< exactly 16 characters

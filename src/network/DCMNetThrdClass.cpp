@@ -54,6 +54,11 @@ QString TDCMNetThrdClass::CurrentSERInstUID() const {
     return FCurrentSERInstUID;
 }
 
+QHash<QString, QString> TDCMNetThrdClass::Joined() const {
+    const std::lock_guard guard(m_lock);
+    return m_joined;
+}
+
 QDateTime TDCMNetThrdClass::StartTime() const {
     const std::lock_guard guard(m_lock);
     return FStartTime;

@@ -94,6 +94,8 @@ public:
     /// The series that the retrieve of the present study brings; empty when the node was not asked for them.
     QList<TSeriesInfo> CurrentSeries() const;
     QString CurrentSERInstUID() const;
+    /// Studies whose series are in another one here, since somebody has merged or renumbered them: that one.
+    QHash<QString, QString> Joined() const;
     QDateTime StartTime() const;               ///< invalid while it waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
     bool AbortAssociation() const { return FAbort; }
@@ -145,6 +147,7 @@ private:
     std::condition_variable m_resumed;
     QString FLocalAET, FRemoteAET, FCurrentSUID, FCurrentSERInstUID;
     QList<TSeriesInfo> m_currentSeries;
+    QHash<QString, QString> m_joined;
     QDateTime FStartTime;
     QList<TJobFailure> m_failures;
 };

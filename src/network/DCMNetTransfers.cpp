@@ -89,7 +89,7 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
     if (failed > 0) return Fail(QStringLiteral("%1 images could not be moved").arg(failed), source);
     // A node that knows nothing of the study reports success, too.
     if (FMoveResponse.numberOfCompletedSubOperations != notTold && m_mostCompleted == 0)
-        return Fail("The node has no such images", source);
+        return Fail(NoSuchImages, source);
     return true;
 }
 

@@ -2,50 +2,21 @@
 
 #include "database/PartialStudies.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Uids.h"
 #include "network/MoveRun.h"
 #include "network/SendRun.h"
+#include "network/StudyComparison.h"
 
 namespace {
 
 constexpr int frameWidth = 65;
 
-// The retrieve of one prior study.
-class PriorRun : public JobRun {
-public:
-    using JobRun::JobRun;
-
-private:
-    void Work() override {
-        const QString study = m_job.StudyInstanceUID;
-        SetUnitCount(1);
-        BeginUnit(study);
-        PartialRetrieve retrieve(*this, study, {});
-        if (Client().MoveSCUStudy(study, MoveGauge(), m_job.DestinationAET))
-            retrieve.isComplete = HaveArrived(rowOf(study), {}, {}, Client().ImagesDone());
-        else
-            Fail("retrieve failed for study " + study, {study, DisplayName(rowOf(study)), Reason()});
-        EndUnit();
-    }
-
-    // By then the reader may be with another patient.
-    TStudyInfo rowOf(const QString& study) const {
-        for (const TStudyInfo& row : m_job.StudyInfoArray())
-            if (row.StudyInstanceUID == study) return row;
-        TStudyInfo unknown;
-        unknown.StudyInstanceUID = study;
-        return unknown;
-    }
-};
-
 std::unique_ptr<JobRun> makeRun(TDCMNetThrdClass& job) {
     switch (job.ProcessType) {
-        case TDCMNetThrdClass::Retrieve:
-        case TDCMNetThrdClass::Move:
-            return std::make_unique<MoveRun>(job);
         case TDCMNetThrdClass::Send:
             return std::make_unique<SendRun>(job);
         default:
-            return std::make_unique<PriorRun>(job);
+            return std::make_unique<MoveRun>(job);
     }
 }
 
@@ -116,60 +87,56 @@ TDCMNetClass::TProgress JobRun::MoveGauge() {
 
 JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series,
                                          const QMap<QString, int>& expected)
-    : m_parts(run.m_job.m_parts.get()), m_study(study), m_series(series) {
-    if (m_parts) m_parts->Begin(study, series, run.m_job.m_client.ServerAlias, expected);
+    : m_parts(run.m_job.m_parts.get()),
+      m_study(study),
+      m_archive(run.m_job.m_client.ServerAlias),
+      m_series(series) {
+    if (m_parts) m_parts->Begin(study, series, m_archive, expected);
 }
 
 JobRun::PartialRetrieve::~PartialRetrieve() {
-    if (m_parts && isComplete) m_parts->End(m_study, m_series);
-    if (m_parts) m_parts->Settle(m_study);
+    if (m_parts && isComplete) m_parts->End(m_study, m_series, m_archive);
+    if (m_parts) m_parts->Settle(m_study, isAllGiven);
 }
 
-bool JobRun::HaveArrived(const TStudyInfo& study, const QStringList& series, const QMap<QString, int>& counts,
-                         int told) {
-    const PartialStudies* parts = m_job.m_parts.get();
-    const auto here = parts ? parts->ImagesHere(study.StudyInstanceUID) : std::nullopt;
-    if (!here) return true;
-    int missing = counts.isEmpty() ? told - int(here->size()) : 0;
-    for (auto count = counts.cbegin(); count != counts.cend(); ++count) {
-        const auto images = parts->ImagesHere(study.StudyInstanceUID, count.key());
-        missing += std::max(0, *count - int(images.value_or(QStringList()).size()));
-    }
-    // Archives may count an image twice, or one that they do not give away.
-    if (missing > 0 && !here->isEmpty()) missing = CountMissing(study, series, *here).value_or(missing);
-    if (missing <= 0) return true;
-    m_job.m_imagesAstray += std::max(0, told - int(here->size()));
-    const QString reason = here->isEmpty() ? QStringLiteral("The images were sent, but not to this computer")
-                                           : QStringLiteral("%1 images have not come").arg(missing);
-    Fail("retrieve incomplete for " + LogName(study) + ": " + reason,
-         {study.StudyInstanceUID, DisplayName(study), m_job.m_client.NodeDescription() + ": " + reason});
-    return false;
+PartialStudies* JobRun::Parts() const {
+    PartialStudies* parts = m_job.m_parts.get();
+    return parts && parts->HasImageBox() ? parts : nullptr;
 }
 
-// By the archive's list of images; nothing when it gives none.
-std::optional<int> JobRun::CountMissing(const TStudyInfo& study, QStringList series,
-                                        const QStringList& here) {
+void JobRun::Check(PartialRetrieve& retrieve, const TStudyInfo& study, QList<TSeriesInfo> series, int told) {
+    const PartialStudies* parts = Parts();
+    retrieve.isComplete = true;
+    if (!parts) return;
+    const QString uid = study.StudyInstanceUID;
     if (series.isEmpty()) {
         TStudyInfo answer;
         TSeriesInfo filter;
-        filter.StudyInstanceUID = study.StudyInstanceUID;
-        if (!Client().FindSCUSeries(filter, answer)) return {};
-        for (const TSeriesInfo& one : std::as_const(answer.Series)) series << one.SerInstUID;
+        filter.StudyInstanceUID = uid;
+        if (Client().FindSCUSeries(filter, answer)) series = answer.Series;
     }
-    QSet<QString> missing;
-    for (const QString& uid : std::as_const(series)) {
-        TSeriesInfo answer;
-        TImageInfo filter;
-        filter.StudyInstUID = study.StudyInstanceUID;
-        filter.SerInstUID = uid;
-        if (!Client().FindSCUImage(filter, answer) || answer.Images.isEmpty()) return {};
-        for (const TImageInfo& image : std::as_const(answer.Images)) {
-            if (image.SopInstUID.isEmpty()) return {};
-            missing << image.SopInstUID;
-        }
-    }
-    if (missing.isEmpty()) return {};
-    return int(missing.subtract(QSet<QString>(here.begin(), here.end())).size());
+    StudyComparison now = CompareWithHere(Client(), *parts, uid, series);
+    if (series.isEmpty())
+        for (const QSet<QString>& images : parts->ImagesHere(uid))
+            now.here += int(std::count_if(images.begin(), images.end(), std::not_fn(IsOwnUID)));
+    const int missing = series.isEmpty() || !now.isCounted ? told - now.here : now.missing;
+    if (missing <= 0 && now.here > 0) return;
+    retrieve.isComplete = false;
+    retrieve.isAllGiven = now.here >= std::max(1, told);
+    m_job.m_imagesAstray += std::max(0, told - now.here);
+    const QString reason = now.here == 0 ? QStringLiteral("The images were sent, but not to this computer")
+                                         : QStringLiteral("%1 images have not come").arg(missing);
+    Fail("retrieve incomplete for " + LogName(study) + ": " + reason,
+         {uid, DisplayName(study), m_job.m_client.NodeDescription() + ": " + reason});
+}
+
+void JobRun::FindJoined(const QString& study, const QList<TSeriesInfo>& series) {
+    if (!Parts() || !Parts()->ImagesHere(study).isEmpty()) return;
+    QStringList uids;
+    for (const TSeriesInfo& one : series) uids << one.SerInstUID;
+    const QHash<QString, QString> studies = PartialStudies::StudiesOf(uids);
+    const std::lock_guard guard(m_job.m_lock);
+    if (!studies.isEmpty()) m_job.m_joined[study] = *studies.begin();
 }
 
 void JobRun::Fail(const QString& logLine, const TJobFailure& failure) {

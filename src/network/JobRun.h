@@ -35,24 +35,26 @@ protected:
     class PartialRetrieve {
     public:
         PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series,
-                        const QMap<QString, int>& expected = {});
+                        const QMap<QString, int>& expected);
         ~PartialRetrieve();
         PartialRetrieve(const PartialRetrieve&) = delete;
         PartialRetrieve& operator=(const PartialRetrieve&) = delete;
         bool isComplete = false;
+        bool isAllGiven = false;  ///< see StudyPart
 
     private:
         PartialStudies* m_parts;  ///< null for other jobs
-        QString m_study;
+        QString m_study, m_archive;
         QStringList m_series;
     };
 
-    /// Whether the images that the archive calls sent are here: it may send them to another computer that has
-    /// this one's title, or leave some out. Else the job has failed. `series`: those that were to come, empty
-    /// for all. `counts`: their images, as the archive has counted them; without, what it has told of its
-    /// sending.
-    bool HaveArrived(const TStudyInfo& study, const QStringList& series, const QMap<QString, int>& counts,
-                     int told);
+    /// After the archive has sent what it gives: whether all is here. It may send to another computer that
+    /// has this one's title, or leave some out; then the job has failed. `series`: those that it was asked
+    /// for, as it has named them; without any it is asked again. `told`: of how many images it has told.
+    void Check(PartialRetrieve& retrieve, const TStudyInfo& study, QList<TSeriesInfo> series, int told);
+
+    /// For who wants to see a study: in which one its series are, when it is not here under its own UID.
+    void FindJoined(const QString& study, const QList<TSeriesInfo>& series);
 
     /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
@@ -62,11 +64,12 @@ protected:
     void Debug(const QString& line) const { m_job.GetLogger()->Log(LOG_DEBUG, line); }
 
     TDCMNetClass& Client() { return m_job.m_client; }
+    /// What is here of studies; null when nobody can tell.
+    PartialStudies* Parts() const;
 
     TDCMNetThrdClass& m_job;
 
 private:
-    std::optional<int> CountMissing(const TStudyInfo& study, QStringList series, const QStringList& here);
     void Run();
     void Log(TLogLevel level, const QString& text) const;
 };

@@ -1,5 +1,8 @@
 #include "network/MoveRun.h"
 
+#include "database/PartialStudies.h"
+#include "network/StudyComparison.h"
+
 namespace {
 
 QString quoted(const QString& text) {
@@ -19,20 +22,19 @@ QStringList tickedSeries(const TStudyInfo& row) {
     return uids;
 }
 
-// As the archive counts them. Nothing when it does not, for one of them: then nobody knows the whole.
-QMap<QString, int> imagesOf(const TStudyInfo& row) {
-    const QStringList ticked = tickedSeries(row);
-    QMap<QString, int> images;
-    for (const TSeriesInfo& series : row.Series) {
-        if (!ticked.isEmpty() && !ticked.contains(series.SerInstUID)) continue;
-        const int count = series.NumberOfFiles.toInt();
-        if (count <= 0) return {};
-        images[series.SerInstUID] = count;
-    }
-    return images;
-}
-
 }  // namespace
+
+// A prior study has the job's node, and need not have a row.
+MoveRun::MoveRun(TDCMNetThrdClass& job) : JobRun(job), m_rows(job.StudyInfoArray()) {
+    if (!job.IsPriorStudyThread()) return;
+    if (m_rows.isEmpty()) m_rows.emplace_back().StudyInstanceUID = job.StudyInstanceUID;
+    TStudyInfo& row = m_rows.first();
+    row.Checked = TriStateCheck::Checked;
+    row.Server = job.ServerAlias;
+    row.ServerAET = job.RemoteAET();
+    row.ServerIP = job.IP;
+    row.ServerPort = job.Port;
+}
 
 QString MoveRun::Title() const {
     if (IsRetrieve()) return "Retrieving images started";
@@ -50,16 +52,19 @@ void MoveRun::Work() {
     for (auto unit = m_units.cbegin(); unit != m_units.cend();) {
         const TStudyInfo* row = unit->row;
         TalkToNodeOf(*row);
-        const QMap<QString, int> expected = imagesOf(*row);
-        const int sentBefore = Client().ImagesDone();
-        PartialRetrieve retrieve(*this, row->StudyInstanceUID, tickedSeries(*row), expected);
-        bool isComplete = !m_unplanned.contains(row->StudyInstanceUID);
+        const Wanted wanted = m_wanted.value(row);
+        const int toldBefore = Client().ImagesDone();
+        PartialRetrieve retrieve(*this, row->StudyInstanceUID, wanted.ticked, NumbersOfImages(wanted.series));
+        bool isComplete = !m_unplanned.contains(row->StudyInstanceUID), isAllGiven = isComplete;
         for (; unit != m_units.cend() && unit->row == row; ++unit) {
             if (!MayGoOn()) return;
-            isComplete = Do(*unit) && isComplete;
+            const bool isDone = Do(*unit);
+            isComplete = isComplete && isDone;
+            isAllGiven = isAllGiven && (isDone || Client().LastError() == TDCMNetClass::NoSuchImages);
         }
-        retrieve.isComplete =
-            isComplete && HaveArrived(*row, tickedSeries(*row), expected, Client().ImagesDone() - sentBefore);
+        retrieve.isAllGiven = isAllGiven;
+        if (isComplete) Check(retrieve, *row, ExpectedSeries(*row), Client().ImagesDone() - toldBefore);
+        if (IsRetrieve()) FindJoined(row->StudyInstanceUID, wanted.series);
     }
 }
 
@@ -67,25 +72,73 @@ void MoveRun::PlanRow(TStudyInfo& row) {
     if (row.StudyInstanceUID.trimmed().isEmpty())
         Fail("We cannot proceed with an empty StudyInstanceUID",
              {{}, DisplayName(row), "The study has no UID"});
-    else if (row.Checked == TriStateCheck::Mix)
-        PlanTickedSeries(row);
-    else if (!IsRetrieve())
-        PlanWholeStudy(row);
-    else if ((!row.Local || m_job.AlwaysReload) && !row.Server.isEmpty())
+    else if (IsRetrieve())
         PlanRetrieve(row);
+    else if (row.Checked == TriStateCheck::Mix)
+        PlanTickedSeries(row, int(tickedSeries(row).size()) - 1);
+    else
+        PlanWholeStudy(row);
 }
 
 void MoveRun::PlanRetrieve(TStudyInfo& row) {
-    const bool areKnown = m_job.NoFindBeforeMove ? hasKnownSeries(row) : FindSeries(row);
+    const PartialStudies* parts = Parts();
+    if (row.Server.isEmpty() || (!parts && row.Local && !m_job.AlwaysReload)) return;
+    const QStringList ticked = tickedSeries(row);
+    const bool isHere = parts && !parts->ImagesHere(row.StudyInstanceUID).isEmpty();
+    const std::optional<StudyPart> part = parts ? parts->Find(row.StudyInstanceUID) : std::nullopt;
+    bool areKnown = hasKnownSeries(row);
+    if (isHere || (ticked.isEmpty() && !m_job.NoFindBeforeMove)) {
+        const QList<TSeriesInfo> listed = row.Series;
+        areKnown = FindSeries(row);
+        if (!ticked.isEmpty() && !areKnown) row.Series = listed;
+        for (TSeriesInfo& series : row.Series) series.Checked = ticked.contains(series.SerInstUID);
+        if (isHere && !areKnown && !(part && part->IsBroken())) {
+            // What is here stays as it is. An archive that has forgotten the study has nothing to add.
+            if (!Client().LastError().isEmpty())
+                Fail("retrieve failed for " + LogName(row),
+                     {row.StudyInstanceUID, DisplayName(row), Reason()});
+            return;
+        }
+    }
     if (areKnown) m_named.insert(row.StudyInstanceUID);
+    Wanted& wanted = m_wanted[&row];
+    wanted.ticked = ticked;
+    if (areKnown) wanted.series = row.Series;
+    if (!ticked.isEmpty()) wanted.series.removeIf([](const TSeriesInfo& series) { return !series.Checked; });
     row.SortSeries();
-    if (m_job.SeriesLevelMove && areKnown)
+    if (!TickWhatIsMissing(row)) return;
+    if (row.Checked == TriStateCheck::Mix)
+        PlanTickedSeries(row, int(ticked.isEmpty() ? row.Series.size() : ticked.size()) - 1);
+    else if (m_job.SeriesLevelMove && areKnown)
         PlanEachSeries(row);
     else if (!m_job.SeriesLevelMove || m_job.NoFindBeforeMove || !row.Series.isEmpty())
         PlanWholeStudy(row);
     else
         Fail("retreive failed for " + LogName(row),
-             {row.StudyInstanceUID, DisplayName(row), Reason("The node has no such images")});
+             {row.StudyInstanceUID, DisplayName(row), Reason(TDCMNetClass::NoSuchImages)});
+}
+
+bool MoveRun::TickWhatIsMissing(TStudyInfo& row) {
+    Wanted& wanted = m_wanted[&row];
+    if (!Parts() || wanted.series.isEmpty()) return true;
+    if (!m_job.AlwaysReload) {
+        TalkToNodeOf(row);
+        const QStringList lacking =
+            CompareWithHere(Client(), *Parts(), row.StudyInstanceUID, wanted.series).lacking;
+        if (lacking.isEmpty()) {
+            Parts()->End(row.StudyInstanceUID, wanted.ticked, row.Server);
+            FindJoined(row.StudyInstanceUID, wanted.series);
+            return false;
+        }
+        if (lacking.size() < wanted.series.size()) {
+            row.Checked = TriStateCheck::Mix;
+            for (TSeriesInfo& series : row.Series) series.Checked = lacking.contains(series.SerInstUID);
+        }
+    }
+    for (const TSeriesInfo& series : std::as_const(row.Series))
+        if (row.Checked == TriStateCheck::Checked || series.Checked) m_images += series.NumberOfFiles.toInt();
+    SetImageCount(m_images);
+    return true;
 }
 
 bool MoveRun::FindSeries(TStudyInfo& row) {
@@ -139,9 +192,7 @@ void MoveRun::PlanEachSeries(const TStudyInfo& row) {
     }
 }
 
-void MoveRun::PlanTickedSeries(const TStudyInfo& row) {
-    const int ticked = int(std::count_if(row.Series.begin(), row.Series.end(),
-                                         [](const TSeriesInfo& series) { return series.Checked; }));
+void MoveRun::PlanTickedSeries(const TStudyInfo& row, int serCount) {
     for (int index = 0; index < row.Series.size(); ++index) {
         const TSeriesInfo& series = row.Series[index];
         if (!series.Checked) continue;
@@ -151,7 +202,7 @@ void MoveRun::PlanTickedSeries(const TStudyInfo& row) {
                  {row.StudyInstanceUID, DisplayName(row), "A series has no UID"});
         } else
             m_units.push_back(
-                {&row, &series, ticked - 1, int(row.Series.size()) - 1, index,
+                {&row, &series, serCount, int(row.Series.size()) - 1, index,
                  "c-move request for SeriesInstanceUID " + quoted(series.SerInstUID) + " initated",
                  "move failed for " + LogName(row) + ", Sequence: " + series.SeriesNumber,
                  "c-move request successful."});

@@ -5,11 +5,11 @@
 
 #include "network/JobRun.h"
 
-/// Retrieves the ticked studies and series from the nodes they were found on, or moves them from the job's
-/// node to another.
+/// Retrieves what is missing here of the ticked studies and series, from the nodes they were found on, or
+/// moves them from the job's node to another.
 class MoveRun : public JobRun {
 public:
-    explicit MoveRun(TDCMNetThrdClass& job) : JobRun(job), m_rows(job.StudyInfoArray()) {}
+    explicit MoveRun(TDCMNetThrdClass& job);
 
 private:
     struct Unit {
@@ -26,15 +26,26 @@ private:
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
     bool FindSeries(TStudyInfo& row);  ///< false unless the node has named them all
+    /// Ticks those series that have to be fetched. False: none.
+    bool TickWhatIsMissing(TStudyInfo& row);
     void PlanWholeStudy(const TStudyInfo& row);
     void PlanEachSeries(const TStudyInfo& row);
-    void PlanTickedSeries(const TStudyInfo& row);
+    void PlanTickedSeries(const TStudyInfo& row, int serCount);
     void TalkToNodeOf(const TStudyInfo& row);
     QList<TSeriesInfo> ExpectedSeries(const TStudyInfo& row) const;
     bool Do(const Unit& unit);
-    bool IsRetrieve() const { return m_job.ProcessType == TDCMNetThrdClass::Retrieve; }
+    bool IsRetrieve() const { return m_job.IsRetrieveThread(); }
 
-    TArrStudyInfo m_rows;  ///< with the series that the nodes name; not resized once units point into it
+    /// With the series that the nodes name; not resized once units point into it. Ticked are those that are
+    /// fetched.
+    TArrStudyInfo m_rows;
+    /// What was wanted by a row, here already or not. `ticked`: empty for the whole study.
+    struct Wanted {
+        QStringList ticked;
+        QList<TSeriesInfo> series;  ///< as the node has named them, if it has
+    };
+    QHash<const TStudyInfo*, Wanted> m_wanted;
+    int m_images = 0;  ///< that are to come, as far as the nodes have counted them
     std::vector<Unit> m_units;
     QSet<QString> m_named;      ///< studies of which the node has named all series
     QSet<QString> m_unplanned;  ///< studies with series that cannot be asked for

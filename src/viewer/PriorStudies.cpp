@@ -8,6 +8,7 @@
 #include "dicom/Modalities.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "network/StudyComparison.h"
 #include "network/forms/PriorManager.h"
 #include "network/forms/RequestErrors.h"
 #include "ui/CommandTable.h"
@@ -174,11 +175,16 @@ void PriorStudies::Load(const TArrStudyInfo& priors, bool isChosen) {
     m_toStandBeside.clear();
     for (const TStudyInfo& prior : std::as_const(inOrder)) m_toStandBeside << prior.StudyInstanceUID;
     for (const TStudyInfo& prior : priors) {
-        if (m_parts.studies.IndexOf(prior.StudyInstanceUID) >= 0 ||
-            Archive::Instance().Row(prior.StudyInstanceUID))
-            Show(prior, isOne);
-        else
+        if (m_parts.studies.IndexOf(prior.StudyInstanceUID) < 0 &&
+            !Archive::Instance().Row(prior.StudyInstanceUID)) {
             Fetch(prior, isOne);
+            continue;
+        }
+        Show(prior, isOne);
+        if (prior.ServerIP.isEmpty()) continue;
+        FindMissing(this, {prior}, [this, isOne](const MissingStudies& missing) {
+            for (const TStudyInfo& study : missing.rows) Fetch(study, isOne);
+        });
     }
 }
 

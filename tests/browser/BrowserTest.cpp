@@ -23,6 +23,8 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyModification.h"
+#include "browser/StudyOpening.h"
+#include "browser/TransferMenu.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/dialogs/MailWindows.h"
@@ -40,9 +42,11 @@
 #include "database/PartialStudies.h"
 #include "database/ReceivedStudies.h"
 #include "database/SQLiteConnection.h"
+#include "dicom/DcmHdrObj.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/hosts.h"
+#include "import/ModificationRun.h"
 #include "import/ModifyDcmForm.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
@@ -1301,6 +1305,87 @@ TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
     EXPECT_TRUE(until([&] { return images > 0; }));
     EXPECT_EQ(images, 5);
     EXPECT_EQ(answers.Asked().size(), 1);
+}
+
+// The scanner goes on sending to the archive, whatever somebody has opened of the study already.
+TEST_F(BrowserWithServer, AStudyThatGrowsInTheArchiveGrowsHere) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "P1";
+    phantom.seriesNumber = 0;
+    const auto grow = [&] {
+        const QString number = QString::number(++phantom.seriesNumber);
+        phantom.seriesUid = phantom.studyUid + '.' + number;
+        Send(phantom.write(installation.path("series/" + number)), archive->port());
+    };
+    const auto images = [&] { return Archive::Instance().NumberOfFiles(phantom.studyUid); };
+    const auto hasAll = [&](int count) {
+        return until([&] { return images() == count; }) &&
+               until([] { return TDcmNetThreadHandler::Instance().Count() == 0; });
+    };
+    grow();
+    Type("edPatientName", "P");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    Open(0);
+    ASSERT_TRUE(hasAll(5));
+    grow();
+    Open(0);
+    EXPECT_EQ(Opened(), QStringList("P1"));
+    EXPECT_TRUE(hasAll(10));
+    grow();
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    Open(0);
+    EXPECT_TRUE(hasAll(15));
+
+    // Before it leaves the house, too; but nothing that was deleted here on purpose.
+    grow();
+    std::optional<int> count;
+    const auto makeWhole = [&] {
+        count.reset();
+        form->Opening()->MakeWhole(List().Studies(), [&](const TArrStudyInfo&) { count = images(); });
+        ASSERT_TRUE(until([&] { return count.has_value(); }));
+    };
+    makeWhole();
+    EXPECT_EQ(*count, 20);
+    viewer->ClearViewer();
+    ASSERT_TRUE(Archive::Instance().Delete(phantom.studyUid, phantom.seriesUid));
+    makeWhole();
+    EXPECT_EQ(*count, 15);
+    EXPECT_TRUE(Archive::Instance().Row(phantom.studyUid)->Partial) << "the list says so";
+}
+
+TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {
+    Find({"P1"});
+    Open(0);
+    const QString study = List().Studies().first().StudyInstanceUID;
+    ASSERT_TRUE(until([&] { return Archive::Instance().NumberOfFiles(study) == 5; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    viewer->ClearViewer();
+    ModificationOrder order;
+    order.studyUid = order.newStudyUid = study;
+    order.elements = {{{0x0010, 0x0010}, {}, "Anonymous"}};
+    ModificationRun run;
+    bool isDone = false;
+    QObject::connect(&run, &ModificationRun::Finished,
+                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
+    run.Start(order);
+    ASSERT_TRUE(until([&] { return isDone; }));
+
+    const FreePort port;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, installation.path("target"), port);
+    AddNode("Colleague", port);
+    List().TickAll(true);
+    ASSERT_TRUE(until([&] { return List().TickedStudies().value(0).Local; }));
+    auto* menu = form->findChild<TransferMenu*>("TransferPopup");
+    menu->ShowTransferPopup(TransferKind::CheckedStudies, {});
+    for (QAction* node : menu->actions())
+        if (node->text() == "Colleague") node->trigger();
+    menu->close();
+    const auto received = [&] { return QDir(installation.path("target")).entryInfoList({"CT.*"}); };
+    ASSERT_TRUE(until([&] { return received().size() == 5; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    for (const QFileInfo& file : received())
+        EXPECT_EQ(TdcmHdrObj(file.filePath()).ReadTagValue(0x0010, 0x0010), "Anonymous");
 }
 
 TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {

@@ -232,14 +232,17 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     // Series 1 was wanted and is here; series 2 broke off.
     parts->Begin(one, {TestArchive::seriesUid(1, 1)}, "Main");
     files.enter(TestArchive::object(1, 1, 1));
-    parts->End(one, {TestArchive::seriesUid(1, 1)});
+    parts->End(one, {TestArchive::seriesUid(1, 1)}, "Main");
     EXPECT_EQ(missing(), "");
     EXPECT_TRUE(archive.Row(one)->Partial) << "the archive has more";
     parts->Begin(one, {TestArchive::seriesUid(1, 2)}, "Main");
     parts->Settle(one);
     EXPECT_EQ(missing(), TestArchive::seriesUid(1, 2));
     parts->Begin(one, {}, "Main");
-    parts->End(one, {});
+    parts->Begin(one, {}, {}, {{TestArchive::seriesUid(1, 1), 1}});
+    parts->End(one, {}, {});
+    EXPECT_EQ(missing(), "all") << "one more file of the study was opened: the archive still has the rest";
+    parts->End(one, {}, "Main");
     EXPECT_EQ(missing(), "-");
     EXPECT_FALSE(archive.Row(one)->Partial);
 
@@ -253,7 +256,7 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     const QString first = TestArchive::seriesUid(1, 1), second = TestArchive::seriesUid(1, 2);
     parts->Begin(one, {first}, "Main", {{first, 1}});
     files.enter(TestArchive::object(1, 1, 1));
-    parts->End(one, {first});
+    parts->End(one, {first}, "Main");
     parts->Settle(one);
     EXPECT_FALSE(parts->LookAgain(one));
     ASSERT_TRUE(parts->Find(one));
@@ -278,7 +281,7 @@ TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {
     mine.Begin(one, {}, "Main");
     files.enter(TestArchive::object(1, 1, 1));
     other.Begin(one, {series}, "Main", {{series, 1}});
-    other.End(one, {series});
+    other.End(one, {series}, "Main");
     other.Settle(one);
     mine.Settle(one);  // broken off
     next.Load();
@@ -308,7 +311,7 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     QFile::remove(file);
     ASSERT_TRUE(QFile::copy(whole, file) && QFile::resize(file, QFileInfo(whole).size() - 1000));
     parts->AddCutOff(one, file);
-    parts->End(one, {});
+    parts->End(one, {}, {});
     EXPECT_FALSE(parts->LookAgain(one));
     EXPECT_TRUE(parts->Find(one)->IsBroken()) << "whatever else has come";
     QFile::remove(file);

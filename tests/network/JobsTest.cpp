@@ -5,7 +5,9 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
+#include "dicom/Uids.h"
 #include "network/DcmNetThreadHandler.h"
+#include "network/StudyComparison.h"
 #include "support/AnsweringPeer.h"
 #include "support/PeerPrograms.h"
 
@@ -224,14 +226,39 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
                 ASSERT_TRUE(WaitForEnd(job));
                 EXPECT_EQ(job->Success(), here == 3) << here;
                 EXPECT_EQ(Archive::Instance().Parts()->Find("1.2.3").has_value(), here < 3) << here;
-                EXPECT_EQ(job->ImagesDone(), here);
                 if (here == 3) continue;
+                EXPECT_EQ(job->ImagesDone(), here);
                 ASSERT_EQ(job->Failures().size(), 1);
                 EXPECT_TRUE(job->Failures()[0].Reason.endsWith(
                     here == 0 ? "not to this computer" : QString::number(3 - here) + " images have not come"))
                     << job->Failures()[0].Reason.toStdString();
             }
         }
+    }
+
+    // Of one series, which goes astray, though another one is here; nor is what was made here any of them.
+    peer.setAnswers(
+        {{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=3"},
+         {"SeriesInstanceUID=1.2.3.2", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=2"}});
+    const QString capture = GenerateUID(3);
+    QDir().mkpath(Archive::Instance().Box().seriesFolder("1.2.3", capture));
+    QFile(Archive::Instance().Box().imageFile("1.2.3", capture, GenerateUID(4))).open(QIODevice::WriteOnly);
+    for (const bool isTicked : {false, true}) {
+        TStudyInfo row = Row("1.2.3", peer.port());
+        row.Local = true;
+        if (isTicked) {
+            row.Checked = TriStateCheck::Mix;
+            row.Series.emplace_back().SerInstUID = "1.2.3.2";
+            row.Series.first().Checked = true;
+        }
+        const Job job = MakeJob(TDCMNetThrdClass::Retrieve, 1);
+        job->SetStudyInfoArray({row});
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+        EXPECT_EQ(peer.asked(0x0020, 0x000E), "1.2.3.2") << "the other one is complete";
+        EXPECT_FALSE(job->Success());
+        EXPECT_TRUE(job->Failures().value(0).Reason.endsWith("not to this computer"));
+        EXPECT_TRUE(Archive::Instance().Parts()->Find("1.2.3")->IsBroken());
     }
 
     // An image that the archive has counted twice is not missing; one that it names is.
@@ -243,6 +270,19 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         queue.Add(job);
         ASSERT_TRUE(WaitForEnd(job));
         EXPECT_EQ(job->Success(), QString(image) == "1");
+    }
+
+    // It has given what it gives. Only when it counts otherwise, asking again is of use.
+    for (const bool hasChanged : {false, true}) {
+        QList<QStringList> answers{{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
+                                    "NumberOfSeriesRelatedInstances=5", "SOPInstanceUID=7"}};
+        if (hasChanged) answers << answers[0].mid(0, 3) + QStringList("SOPInstanceUID=8");
+        peer.setAnswers(answers);
+        std::optional<MissingStudies> missing;
+        FindMissing(&queue, {Row("1.2.3", peer.port())}, [&](const auto& found) { missing = found; });
+        ASSERT_TRUE(WaitFor([&] { return missing.has_value(); }));
+        EXPECT_EQ(missing->rows.size(), hasChanged ? 1 : 0);
+        EXPECT_EQ(missing->silent, QStringList());
     }
 }
 
@@ -300,7 +340,7 @@ TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
     ASSERT_TRUE(WaitForEnd(running));
     EXPECT_TRUE(running->Success());
     EXPECT_FALSE(ended.contains(dropped) || ended.contains(local));
-    EXPECT_EQ(peer.requests(), 1);
+    EXPECT_EQ(peer.requests(), 2) << "what the archive has, and the retrieve";
 }
 
 TEST_F(JobsTest, APausedSendGoesOnWhereItStopped) {

@@ -5,7 +5,6 @@
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
-#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "exchange/disc/BurnCDForm.h"
 
@@ -24,13 +23,13 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
             return window->activateWindow();
         }
         if (!browser.Opening()->MayBegin()) return;
-        browser.Opening()->MakeLocal(
-            browser.Parts().list->TickedStudies(), [&browser, window](const TArrStudyInfo& studies) {
-                if (studies.isEmpty() || window->isVisible() || !MissingImages::mayGoOn(&browser, studies))
-                    return;
-                window->NewBurnProject(studies);
-                window->show();
-                window->CenterInRect(browser.GetAbsoluteClientRect());
-            });
+        browser.Opening()->MakeWhole(browser.Parts().list->TickedStudies(),
+                                     [&browser, form](const TArrStudyInfo& studies) {
+                                         TBurnCDForm* window = *form;
+                                         if (studies.isEmpty() || !window || window->isVisible()) return;
+                                         window->NewBurnProject(studies);
+                                         window->show();
+                                         window->CenterInRect(browser.GetAbsoluteClientRect());
+                                     });
     });
 }

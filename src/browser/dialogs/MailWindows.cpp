@@ -5,7 +5,6 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "browser/files/UnpackedFolders.h"
-#include "browser/studies/MissingImages.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
@@ -26,9 +25,7 @@ public:
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         if (m_browser.Parts().pages->Page() == BrowserPage::Network) return Show(ticked);
-        m_browser.Opening()->MakeLocal(ticked, [this](const TArrStudyInfo& studies) {
-            if (MissingImages::mayGoOn(&m_browser, studies)) Show(studies);
-        });
+        m_browser.Opening()->MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
     void OpenMailbox() {
         if (!m_mailbox) {

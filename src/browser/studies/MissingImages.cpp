@@ -13,7 +13,7 @@ QStringList MissingImages::describe(const TArrStudyInfo& studies) {
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study.StudyInstanceUID);
         if (!part || !part->IsBroken()) continue;
         const QString here = QString::number(Archive::Instance().NumberOfFiles(study.StudyInstanceUID));
-        const int all = part->ImagesExpected();
+        const int all = expected(study.StudyInstanceUID);
         const QString images =
             all > 0 ? FillPlaceholders(TNyLocalize::Localize("PartOf", "%d of %d images"),
                                        {here, QString::number(all)})
@@ -23,13 +23,29 @@ QStringList MissingImages::describe(const TArrStudyInfo& studies) {
     return lines;
 }
 
-bool MissingImages::mayGoOn(QWidget* window, const TArrStudyInfo& studies) {
+// The numbers are those of some series, perhaps; the others have what is here.
+int MissingImages::expected(const QString& studyUid) {
+    const Archive& archive = Archive::Instance();
+    const std::optional<StudyPart> part = archive.Parts()->Find(studyUid);
+    if (!part || !part->IsBroken() || part->expected.isEmpty()) return 0;
+    QMap<QString, int> images = part->expected;
+    for (const TSeriesInfo& series : archive.SeriesOf(studyUid))
+        images[series.SerInstUID] = std::max(images[series.SerInstUID], series.NumberOfFiles.toInt());
+    return std::accumulate(images.begin(), images.end(), 0);
+}
+
+bool MissingImages::mayGoOn(QWidget* window, const TArrStudyInfo& studies, const QStringList& problems) {
     const QStringList lines = describe(studies);
-    return lines.isEmpty() ||
-           ShowMessage(window, {.text = TNyLocalize::Localize(
-                                    "HandOnPart",
-                                    "Images are missing. Do you want to go on with those that are here?"),
-                                .details = lines.join('\n'),
+    if (lines.isEmpty() && problems.isEmpty()) return true;
+    const QString text =
+        lines.isEmpty()
+            ? TNyLocalize::Localize(
+                  "HandOnUnknown",
+                  "Perhaps images are missing. Do you want to go on with those that are here?")
+            : TNyLocalize::Localize("HandOnPart",
+                                    "Images are missing. Do you want to go on with those that are here?");
+    return ShowMessage(window, {.text = text,
+                                .details = (lines + problems).join('\n'),
                                 .type = QMessageBox::Warning,
                                 .buttons = QMessageBox::Yes | QMessageBox::No,
                                 .defaultButton = QMessageBox::No}) == QMessageBox::Yes;

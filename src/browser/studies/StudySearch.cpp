@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
+#include "database/ReportedStudy.h"
 #include "network/BackgroundRequest.h"
 #include "network/RetrieveJob.h"
 #include "network/hosts.h"
@@ -44,25 +45,26 @@ StudySearch::~StudySearch() = default;
 
 std::optional<TStudyInfo> StudySearch::RowOfArchive(const TStudyInfo& study) {
     const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study.StudyInstanceUID);
-    const TDNode* node =
-        part ? TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(part->archive) : nullptr;
-    if (!node || !part->IsBroken()) return {};
+    if (part && !part->IsBroken()) return {};
+    const QString archive =
+        part && !part->archive.isEmpty() ? part->archive : ReportedStudy::Archive(study.StudyInstanceUID);
+    const TDNode* node = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(archive);
+    if (!node) return {};
     TStudyInfo row = study;
-    row.Local = false;
     row.Server = node->Name;
     row.ServerIP = node->IP;
     row.ServerPort = node->Port;
     row.ServerAET = node->AETitle;
-    row.Checked = part->allMissing ? TriStateCheck::Checked : TriStateCheck::Mix;
+    row.Checked = TriStateCheck::Checked;
     row.Series.clear();
+    if (!part || part->allMissing || part->missing.isEmpty()) return row;
+    row.Checked = TriStateCheck::Mix;
     for (const QString& uid : part->missing) {
-        TSeriesInfo series;
+        TSeriesInfo& series = row.Series.emplace_back();
         series.SerInstUID = uid;
         series.StudyInstanceUID = row.StudyInstanceUID;
         series.Checked = true;
-        row.Series.append(series);
     }
-    if (part->allMissing) row.Series.clear();
     return row;
 }
 

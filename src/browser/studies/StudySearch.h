@@ -48,8 +48,8 @@ public:
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
-    /// A local study of which a retrieve has not brought all, as a row of the archive that has the rest.
-    /// Nothing for others, and when the settings do not know the archive any more.
+    /// A local study as a row of the archive that it was fetched from, which may have more of it. Nothing for
+    /// others, when only a part was wanted, and when the settings do not know the archive any more.
     static std::optional<TStudyInfo> RowOfArchive(const TStudyInfo& study);
 
 signals:

@@ -34,11 +34,6 @@ QString nameOf(const TStudyInfo& study) {
     return ShownName(study.PatientName) + ", " + study.StudyDate + ", " + ShownText(study.StudyDescription);
 }
 
-// A study of an archive that is ticked in part may be here without these series.
-bool isComplete(const TStudyInfo& study) {
-    return study.Local && !study.Partial && (study.Checked != TriStateCheck::Mix || study.ServerIP.isEmpty());
-}
-
 void logResult(const MailResult& result) {
     if (result) return log(LOG_DEBUG, "Mail has been sent");
     if (result.reason == MailResult::Cancelled) return log(LOG_DEBUG, "Sending was canceled.");
@@ -147,10 +142,9 @@ MailRun::~MailRun() {
 }
 
 void MailRun::Start() {
-    TArrStudyInfo missing;
+    TArrStudyInfo missing;  // as far as their archives have more than is here
     for (const TStudyInfo& study : m_order.studies)
-        if (!isComplete(study) && !study.Server.isEmpty()) missing << study;
-    for (TStudyInfo& study : missing) study.Local = study.Local && !study.Partial;
+        if (!study.ServerIP.isEmpty()) missing << study;
     if (missing.isEmpty()) return Prepare();
     emit Progress(Downloading, -1);
     Retrieve(missing);
@@ -161,7 +155,7 @@ void MailRun::Start() {
 void MailRun::Retrieve(const TArrStudyInfo& missing) {
     for (const TStudyInfo& study : missing)
         log(LOG_DEBUG, "Study with UID " + study.StudyInstanceUID +
-                           " is not locally available. Try to download from server " + study.Server);
+                           ": what is not locally available is downloaded from server " + study.Server);
     TDcmNetThreadHandler& queue = TDcmNetThreadHandler::Instance();
     const TDcmNetThreadHandler::Job job = MakeRetrieveJob(missing);
     job->OwnerReports = true;
