@@ -42,7 +42,7 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
 
 // The server commits every image before it acknowledges it: the database is complete now, notices or not.
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
-    const QStringList studies = studiesOf(job);
+    const QStringList studies = studiesOf(job) + job.Joined().values();
     Archive::Instance().Refresh(studies);
     for (const TStudyInfo& study : job.StudyInfoArray())
         if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID))

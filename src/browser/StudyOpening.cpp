@@ -84,8 +84,8 @@ TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     for (const TStudyInfo& study : studies) {
         if (!study.ServerIP.isEmpty())
             rows << study;
-        else if (const std::optional<TStudyInfo> row = StudySearch::RowOfArchive(study))
-            rows << *row;
+        else
+            rows << StudySearch::RowsOfArchives(study);
     }
     return rows;
 }

@@ -233,6 +233,11 @@ bool CorrectionNotes::Keep(const QString& file) const {
            header.ReadTagValue(Tag::PatientID) == entry.values[Tag::PatientID];
 }
 
+QString CorrectionNotes::SeriesNow(const QString& study, const QString& series) const {
+    const Entry entry = read(NoteOf(study)).entries.value(series);
+    return entry.values.value(Tag::SeriesInstanceUID, series);
+}
+
 void CorrectionNotes::Learn(const TdcmHdrObj& header, FormerNames& names) {
     names[header.ReadTagValue(Tag::SeriesInstanceUID)] << hashOf(header, Tag::PatientName)
                                                        << hashOf(header, Tag::PatientID);

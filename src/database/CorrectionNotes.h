@@ -36,6 +36,9 @@ public:
     /// Whether a stored file stays whatever comes: it was made anonymous, or changed by itself.
     bool Keep(const QString& file) const;
 
+    /// The UID that a series of this study has now: a correction can have given it another one.
+    QString SeriesNow(const QString& study, const QString& series) const;
+
     /// What the images of each series were called before a correction.
     using FormerNames = QHash<QString, QSet<QString>>;
     static void Learn(const TdcmHdrObj& header, FormerNames& names);

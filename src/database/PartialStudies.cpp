@@ -11,6 +11,7 @@
 #include "codec/FileStructure.h"
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "database/CorrectionNotes.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteConnection.h"
 #include "platform/Rights.h"
@@ -31,6 +32,9 @@ std::optional<StudyPart> readPart(const QString& path) {
     const QJsonObject expected = values["expected"].toObject();
     for (auto series = expected.begin(); series != expected.end(); ++series)
         part.expected[series.key()] = series->toInt();
+    const QJsonObject origins = values["origins"].toObject();
+    for (auto series = origins.begin(); series != origins.end(); ++series)
+        part.origins[series.key()] = series->toString();
     for (const QJsonValue& cutOff : values["cutOff"].toArray()) part.cutOff << cutOff.toString();
     part.wasWhole = values["wasWhole"].toBool();
     part.isAllGiven = values["isAllGiven"].toBool();
@@ -45,10 +49,14 @@ QByteArray textOf(const StudyPart& part) {
     QJsonObject expected;
     for (auto series = part.expected.begin(); series != part.expected.end(); ++series)
         expected[series.key()] = *series;
+    QJsonObject origins;
+    for (auto series = part.origins.begin(); series != part.origins.end(); ++series)
+        origins[series.key()] = *series;
     return QJsonDocument(QJsonObject{{"archive", part.archive},
                                      {"missing", QJsonArray::fromStringList(part.missing)},
                                      {"all", part.allMissing},
                                      {"expected", expected},
+                                     {"origins", origins},
                                      {"cutOff", QJsonArray::fromStringList(part.cutOff)},
                                      {"wasWhole", part.wasWhole},
                                      {"isAllGiven", part.isAllGiven}})
@@ -114,13 +122,22 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
 
 void PartialStudies::End(const QString& study, const QStringList& series, const QString& archive) {
     const std::lock_guard guard(m_lock);
+    // Those of its series that have moved to another study here.
+    for (const QString& other : m_parts.keys()) {
+        StudyPart part = m_parts[other];
+        part.missing.removeIf([&](const QString& one) {
+            return part.origins.value(one) == study && (series.isEmpty() || series.contains(one));
+        });
+        if (part.missing == m_parts[other].missing) continue;
+        !part.IsBroken() && part.wasWhole ? Remove(other) : Store(other, part);
+    }
     const auto known = m_parts.constFind(study);
     if (known == m_parts.cend() || (archive.isEmpty() && !known->archive.isEmpty())) return;
     StudyPart part = *known;
     if (series.isEmpty()) {
         part.allMissing = false;
         part.wasWhole = true;
-        part.missing.clear();
+        part.missing.removeIf([&](const QString& one) { return !part.origins.contains(one); });
         part.cutOff.removeIf([this](const QString& file) { return !file.startsWith(m_box.folder()); });
     }
     part.missing.removeIf([&](const QString& one) { return series.contains(one); });
@@ -130,17 +147,18 @@ void PartialStudies::End(const QString& study, const QStringList& series, const 
 }
 
 void PartialStudies::Settle(const QString& study, bool isAllGiven) {
-    const std::lock_guard guard(m_lock);
-    const auto known = m_parts.constFind(study);
-    if (known == m_parts.cend()) return;
+    const std::optional<StudyPart> known = Find(study);
+    if (!known) return;
     StudyPart part = *known;
     part.isAllGiven = isAllGiven;
-    if (!hasSeries(m_box.studyFolder(study)) || (HasAllExpected(study, part) && part.IsWholeWithThese()))
+    const bool hasAll = HasAllExpected(study, part);
+    if (hasAll) part.missing.clear();
+    const std::lock_guard guard(m_lock);
+    if (m_parts.value(study) != *known) return;  // another retrieve has its say
+    if (!hasSeries(m_box.studyFolder(study)) || (hasAll && part.IsWholeWithThese()))
         Remove(study);
-    else {
-        if (HasAllExpected(study, part)) part.missing.clear();
-        if (part != *known) Store(study, part);
-    }
+    else if (part != *known)
+        Store(study, part);
 }
 
 void PartialStudies::KeepAsItIs(const QString& study, const QString& archive) {
@@ -159,10 +177,12 @@ PartialStudies::Images PartialStudies::ImagesHere(const QString& study, const QS
     QStringList elsewhere = wanted;
     elsewhere.removeIf([&](const QString& uid) { return QFileInfo::exists(m_box.seriesFolder(study, uid)); });
     const QHash<QString, QString> studies = StudiesOf(elsewhere);
+    const CorrectionNotes notes(m_box, {});
     Images images;
     for (const QString& uid : wanted) {
-        const QString place = m_box.seriesFolder(studies.value(uid, study), uid);
+        QString place = m_box.seriesFolder(studies.value(uid, study), uid);
         if (place.isEmpty()) continue;
+        if (!QFileInfo::exists(place)) place = m_box.seriesFolder(study, notes.SeriesNow(study, uid));
         for (const QString& file : QDir(place).entryList({"*.dcm"}, QDir::Files))
             images[uid] << QFileInfo(file).completeBaseName();
     }
@@ -213,10 +233,65 @@ bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part)
     if (part.expected.isEmpty() || !part.cutOff.isEmpty()) return false;
     for (const QString& series : part.missing)
         if (!part.expected.contains(series)) return false;
+    const Images here = ImagesHere(study, part.expected.keys());
     for (auto series = part.expected.begin(); series != part.expected.end(); ++series)
-        if (QDir(m_box.seriesFolder(study, series.key())).entryList({"*.dcm"}, QDir::Files).size() < *series)
-            return false;
+        if (here.value(series.key()).size() < *series) return false;
     return true;
+}
+
+QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, const QString& folder) const {
+    const std::optional<StudyPart> known = Find(order.studyUid);
+    if (!known || order.newStudyUid == order.studyUid) return {};
+    StudyPart source = *known;
+    const std::optional<StudyPart> before = Find(order.newStudyUid);
+    StudyPart target = before.value_or(StudyPart());
+    if (!before) target.wasWhole = source.IsBroken();
+    if (target.archive.isEmpty()) target.archive = source.archive;
+
+    QStringList series = ImagesHere(order.studyUid).keys();
+    const auto moves = [&](const QString& uid) {
+        return order.series.isEmpty() || order.series.contains(uid);
+    };
+    const bool isWhole = std::all_of(series.begin(), series.end(), moves);
+    series = source.allMissing ? series + source.expected.keys() : source.missing;
+    series.removeDuplicates();
+    for (const QString& uid : std::as_const(series)) {
+        if (!isWhole && !moves(uid)) continue;
+        target.missing << uid;
+        target.origins[uid] = source.origins.value(uid, order.studyUid);
+        if (source.expected.contains(uid)) target.expected[uid] = source.expected.take(uid);
+        source.missing.removeAll(uid);
+    }
+    for (const QString& file : known->cutOff) {
+        const ImageBox::Uids uids = m_box.uidsOf(file);
+        if (!isWhole && !moves(uids.series)) continue;
+        source.cutOff.removeAll(file);
+        target.cutOff << (uids.sop.isEmpty() ? file
+                                             : m_box.imageFile(order.newStudyUid,
+                                                               order.newUids.value(uids.series, uids.series),
+                                                               order.newUids.value(uids.sop, uids.sop)));
+    }
+
+    QList<Correction::Object> marks;
+    const auto write = [&](const QString& study, const StudyPart& part, bool isNeeded) {
+        const QString place = FileOf(study), copy = folder + study + fileName;
+        const bool exists = QFileInfo::exists(place);
+        if (isNeeded) WriteFile(copy, textOf(part));
+        if (exists || isNeeded)
+            marks << Correction::Object{exists ? place : QString(), isNeeded ? copy : QString(),
+                                        isNeeded ? place : QString()};
+    };
+    write(order.newStudyUid, target, before || target.IsBroken() || isWhole);
+    write(order.studyUid, source, !isWhole && (source.IsBroken() || !source.wasWhole));
+    return marks;
+}
+
+void PartialStudies::ReadAgain(const QStringList& studies) {
+    const std::lock_guard guard(m_lock);
+    for (const QString& study : studies) {
+        m_parts.remove(study);
+        if (const auto part = readPart(FileOf(study))) m_parts.insert(study, *part);
+    }
 }
 
 // Within the lock.

@@ -8,7 +8,10 @@
 #include <numeric>
 #include <optional>
 
+#include "database/Correction.h"
 #include "database/ImageBox.h"
+
+struct ModificationOrder;
 
 /// What is missing of a study, as the last retrieve or import has left it.
 struct StudyPart {
@@ -16,6 +19,8 @@ struct StudyPart {
     QStringList missing;          ///< else the series that were to come and are not complete
     QString archive;              ///< that has the rest: its name in the settings; empty for files and discs
     QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
+    /// The archive's studies of those series that have come from another one, by a correction made here.
+    QMap<QString, QString> origins;
     /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
     /// but where they were.
     QStringList cutOff;
@@ -68,6 +73,10 @@ public:
     /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.
     /// True when the mark has changed.
     bool LookAgain(const QString& study);
+    /// The marks after a correction that these objects are part of: they go where the images go. Written into
+    /// `folder`. ReadAgain must follow.
+    QList<Correction::Object> After(const ModificationOrder& order, const QString& folder) const;
+    void ReadAgain(const QStringList& studies);
     /// The study has been deleted.
     void Forget(const QString& study);
 

@@ -10,6 +10,7 @@
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
 #include "database/ImageBox.h"
+#include "database/PartialStudies.h"
 #include "database/Regeneration.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
@@ -197,7 +198,8 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     }
     if (!damaged.files.isEmpty()) throw damaged;
     const CorrectionNotes notes(box, TSQLiteConnection::GetInstance()->DatabaseDir());
-    correction.TakePlaces(notes.After(order, formerNames, objects, correction.Folder()) + objects);
+    const QList<Correction::Object> marks = Archive::Instance().Parts()->After(order, correction.Folder());
+    correction.TakePlaces(notes.After(order, formerNames, objects, correction.Folder()) + marks + objects);
 }
 
 // What has arrived under the former name while the copies were written follows them.
@@ -250,6 +252,7 @@ void ModificationRun::Ask(const Prepared& prepared) {
 }
 
 void ModificationRun::End(Outcome outcome, const QString& text) {
+    Archive::Instance().Parts()->ReadAgain({m_work->order.studyUid, m_work->order.newStudyUid});
     m_work->uses.clear();
     m_work->lock.unlock();
     emit Finished(outcome, text);

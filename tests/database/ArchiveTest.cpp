@@ -15,6 +15,7 @@
 #include "core/Config.h"
 #include "core/Error.h"
 #include "database/Archive.h"
+#include "database/ModifiedCopy.h"
 #include "database/NewObjects.h"
 #include "database/PartialStudies.h"
 #include "database/StudyElements.h"
@@ -273,6 +274,37 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     files.enter(TestArchive::object(1, 2, 1));
     parts->Settle(one);
     EXPECT_FALSE(parts->Find(one));
+}
+
+// Series 1 goes to another study while two images of it have not come yet.
+TEST_F(ArchiveDoor, TheMarkOfWhatIsMissingGoesWithTheImages) {
+    const auto parts = archive.Parts();
+    const QString two = TestArchive::studyUid(2), first = TestArchive::seriesUid(1, 1),
+                  second = TestArchive::seriesUid(1, 2);
+    const ImageBox& box = files.connection.Box();
+    for (const bool isWhole : {false, true}) {
+        parts->Begin(one, {}, "Main", {{first, 3}, {second, 1}});
+        files.enter(TestArchive::object(1, 1, 1));
+        files.enter(TestArchive::object(1, 2, 1));
+        Correction correction(box);
+        ModificationOrder order;
+        order.studyUid = one;
+        order.newStudyUid = two;
+        if (!isWhole) order.series = {first};
+        correction.TakePlaces(parts->After(order, correction.Folder()));
+        parts->ReadAgain({one, two});
+        const std::optional<StudyPart> moved = parts->Find(two), left = parts->Find(one);
+        ASSERT_TRUE(moved);
+        EXPECT_TRUE(moved->missing.contains(first));
+        EXPECT_EQ(moved->origins.value(first), one) << "the archive knows it as that study";
+        EXPECT_EQ(moved->expected.value(first), 3);
+        EXPECT_EQ(moved->missing.contains(second), isWhole);
+        EXPECT_EQ(left.has_value(), !isWhole);
+        EXPECT_FALSE(left && left->expected.contains(first));
+        parts->End(one, {first, second}, "Main");
+        EXPECT_FALSE(parts->Find(two)) << "its retrieve has ended it";
+        correction.Finish();
+    }
 }
 
 TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {

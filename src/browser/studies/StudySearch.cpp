@@ -43,29 +43,38 @@ StudySearch::StudySearch(StudyTableModel* list, QObject* parent) : QObject(paren
 
 StudySearch::~StudySearch() = default;
 
-std::optional<TStudyInfo> StudySearch::RowOfArchive(const TStudyInfo& study) {
-    const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(study.StudyInstanceUID);
+TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
+    const QString own = study.StudyInstanceUID;
+    const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(own);
     if (part && !part->IsBroken()) return {};
-    const QString archive =
-        part && !part->archive.isEmpty() ? part->archive : ReportedStudy::Archive(study.StudyInstanceUID);
-    const TDNode* node = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(archive);
-    if (!node) return {};
-    TStudyInfo row = study;
-    row.Server = node->Name;
-    row.ServerIP = node->IP;
-    row.ServerPort = node->Port;
-    row.ServerAET = node->AETitle;
-    row.Checked = TriStateCheck::Checked;
-    row.Series.clear();
-    if (!part || part->allMissing || part->missing.isEmpty()) return row;
-    row.Checked = TriStateCheck::Mix;
-    for (const QString& uid : part->missing) {
-        TSeriesInfo& series = row.Series.emplace_back();
-        series.SerInstUID = uid;
-        series.StudyInstanceUID = row.StudyInstanceUID;
-        series.Checked = true;
+    QMap<QString, QList<TSeriesInfo>> missing;  // by the archive's study
+    if (part)
+        for (const QString& uid : part->missing) {
+            const QString origin = part->origins.value(uid, own);
+            if (part->allMissing && origin == own) continue;
+            TSeriesInfo& series = missing[origin].emplace_back();
+            series.SerInstUID = uid;
+            series.StudyInstanceUID = origin;
+            series.Checked = true;
+        }
+    if (!missing.contains(own)) missing[own];  // all of it
+    TArrStudyInfo rows;
+    for (auto series = missing.cbegin(); series != missing.cend(); ++series) {
+        QString archive = ReportedStudy::Archive(series.key());
+        if (part && !part->archive.isEmpty() && (archive.isEmpty() || series.key() == own))
+            archive = part->archive;
+        const TDNode* node = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetDicomNode(archive);
+        if (!node) continue;
+        TStudyInfo& row = rows.emplace_back(study);
+        row.StudyInstanceUID = series.key();
+        row.Server = node->Name;
+        row.ServerIP = node->IP;
+        row.ServerPort = node->Port;
+        row.ServerAET = node->AETitle;
+        row.Checked = series->isEmpty() ? TriStateCheck::Checked : TriStateCheck::Mix;
+        row.Series = *series;
     }
-    return row;
+    return rows;
 }
 
 void StudySearch::Cancel() {

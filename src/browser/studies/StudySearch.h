@@ -48,9 +48,10 @@ public:
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
-    /// A local study as a row of the archive that it was fetched from, which may have more of it. Nothing for
-    /// others, when only a part was wanted, and when the settings do not know the archive any more.
-    static std::optional<TStudyInfo> RowOfArchive(const TStudyInfo& study);
+    /// A local study as a row of the archive that it was fetched from, which may have more of it; also of
+    /// those from which series have come by a correction. None when only a part was wanted, and when the
+    /// settings do not know the archive any more.
+    static TArrStudyInfo RowsOfArchives(const TStudyInfo& study);
 
 signals:
     void Started(const QStringList& archives);
