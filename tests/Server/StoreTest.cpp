@@ -622,6 +622,28 @@ TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
     }
 }
 
+// The server was killed before the row was there, and nobody saw the file when its study moved.
+TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
+    Phantom device(Phantom::CT);
+    const QStringList files = device.write(m_files.path("device"));
+    QuorinProcess server;
+    ASSERT_EQ(server.send(files.first(4)), 0);
+    server.kill();
+    correct(server, device.studyUid, "1.2.3.4.5", "Right^Rita");
+    const ImageBox box(server.path("Tessaro_Database"));
+    const QString place = box.imageFile(device.studyUid, device.seriesUid, device.sopInstanceUid(4));
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(place).path()) && QFile::copy(files[4], place));
+    server.start();
+    const QString all =
+        "select study_iuid, patient_name, count(*) from image join series using (series_iuid) "
+        "join study using (study_iuid) join patient using (local_patient_id) group by study_iuid";
+    const QStringList expected("1.2.3.4.5|Right^Rita|5");
+    for (int i = 0; i < 200 && server.query(all) != expected; ++i) QThread::msleep(50);
+    EXPECT_EQ(server.query(all), expected);
+    for (const QString& file : server.storedFiles())
+        EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita") << file.toStdString();
+}
+
 // Copies that were forwarded as JPEG come back from an archive under the same UIDs.
 TEST_F(StoreTest, LossyCopyReplacesNothingAndAWholeOneReplacesIt) {
     Phantom ct(Phantom::CT);
