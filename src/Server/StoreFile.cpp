@@ -1,5 +1,6 @@
 #include <dcmtk/dcmdata/dcwcache.h>
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QScopeGuard>
@@ -398,6 +399,9 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         if (!DurableFiles::rename(fileName(data.fileName), fileName(data.receivedFile)))
             throw unavailable("Its study is being corrected");
         if (former) former->PutBack();
+        // They go when they were made for it.
+        const QString series = QFileInfo(fileName(data.fileName)).path();
+        if (QDir().rmdir(series)) QDir().rmdir(QFileInfo(series).path());
         readAgain(data);
         return true;
     };

@@ -619,6 +619,9 @@ TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
         for (const QString& file : server.storedFiles())
             EXPECT_EQ(stringValue(file, DCM_PatientName),
                       file.contains("/1.2.3.4.5/") ? "Right^Rita" : "Other^Otto");
+        const QDir left(server.path("Tessaro_Database/" + device.studyUid));
+        for (const QString& series : left.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            EXPECT_FALSE(QDir(left.filePath(series)).isEmpty()) << series.toStdString();
     }
 }
 
