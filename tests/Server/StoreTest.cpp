@@ -75,10 +75,10 @@ protected:
             const QString copy = correction.Folder() + QString::number(objects.size()) + ".dcm";
             CorrectionNotes::Learn(TdcmHdrObj(file), names);
             DcmFileFormat object;
-            object.loadFile(file.toUtf8().constData());
+            if (object.loadFile(file.toUtf8().constData()).bad()) continue;  // it is being replaced
             object.getDataset()->putAndInsertString(DCM_PatientName, name.toUtf8().constData());
             object.getDataset()->putAndInsertString(DCM_StudyInstanceUID, newStudy.toUtf8().constData());
-            ASSERT_TRUE(object.saveFile(copy.toUtf8().constData()).good());
+            if (object.saveFile(copy.toUtf8().constData()).bad()) continue;
             objects << Correction::Object{file, copy, QString(file).replace(study, newStudy)};
         }
         ModificationOrder order;
@@ -86,11 +86,16 @@ protected:
         order.newStudyUid = newStudy;
         order.elements = {{Tag::PatientName, {}, name}};
         const CorrectionNotes notes(box, box.folder());
+        if (objects.isEmpty()) return correction.Drop();
         correction.TakePlaces(notes.After(order, names, objects, correction.Folder()) + objects);
-        DatabaseFile database(box.folder());
-        ObjectRows::replace(database, correction.OriginalUids(),
-                            Regeneration::Read(correction.Places(), box.folder()).objects);
-        correction.Finish();
+        try {
+            DatabaseFile database(box.folder());
+            ObjectRows::replace(database, correction.OriginalUids(),
+                                Regeneration::Read(correction.Places(), box.folder()).objects);
+            correction.Finish();
+        } catch (const std::exception&) {
+            correction.Undo();
+        }
     }
     TestInstallation m_files;
 };
@@ -251,10 +256,21 @@ TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEight
         viewer.Connection().LoadModelFromDB();
         if (round % 3 == 0) viewer.DeleteStudy(studies[(round + 3) % senders].studyUid);
         if (round % 3 == 1) viewer.Connection().RenewStudy(study, Regeneration::ReadStudy(box, study));
+        if (round % 3 == 2) correct(server, study, study, "Right^" + QString::number(round));
         QThread::msleep(20);
     }
     for (std::thread& thread : threads) thread.join();
     Workers().waitForDone();
+
+    // What comes again gets the present name, so all images of a study have one.
+    for (const QStringList& series : files) EXPECT_EQ(server.send(series), 0);
+    QMap<QString, QString> names;
+    for (const QString& file : server.storedFiles()) {
+        const QString name = stringValue(file, DCM_PatientName);
+        QString& ofStudy = names[box.uidsOf(file).study];
+        if (ofStudy.isEmpty()) ofStudy = name;
+        EXPECT_EQ(ofStudy.toStdString(), name.toStdString()) << file.toStdString();
+    }
 
     QStringList stored;
     for (const QString& file : server.storedFiles()) stored << QFileInfo(file).completeBaseName();
