@@ -1388,6 +1388,29 @@ TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {
         EXPECT_EQ(TdcmHdrObj(file.filePath()).ReadTagValue(0x0010, 0x0010), "Anonymous");
 }
 
+TEST_F(BrowserWithServer, AStudyThatWasRenumberedHereOpensAsWhatItIsNow) {
+    Find({"P1"});
+    Open(0);
+    const QString study = List().Studies().first().StudyInstanceUID, now = study + ".7";
+    ASSERT_TRUE(until([&] { return Archive::Instance().NumberOfFiles(study) == 5; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    viewer->ClearViewer();
+    ModificationOrder order;
+    order.studyUid = study;
+    order.newStudyUid = now;
+    order.elements = {{{0x0020, 0x000D}, {}, now}};
+    ModificationRun run;
+    bool isDone = false;
+    QObject::connect(&run, &ModificationRun::Finished,
+                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
+    run.Start(order);
+    ASSERT_TRUE(until([&] { return isDone && !List().Studies().first().Local; }));
+    Open(0);
+    EXPECT_TRUE(until([&] { return viewer->ShowsStudy(now); }));
+    EXPECT_EQ(Archive::Instance().NumberOfFiles(now), 5);
+    EXPECT_FALSE(Archive::Instance().Row(study)) << "nothing was fetched once more";
+}
+
 TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     Find({"P1", "P2", "P3"});
     TRetrievalOption& option = Info().GetLocalSettings()->RetrievalOption;
