@@ -206,16 +206,18 @@ void Mailbox::read(QLocalSocket* socket) {
     socket->read(Frame::size);
     frame.message.bytes = socket->read(qint64(frame.length));
 
-    // The handler may run an event loop, in which the sender can give up or this mailbox can end.
-    const QPointer<QLocalSocket> sender = socket;
-    const qint64 answer = m_handler(frame.message);
-    if (!sender) return;
-    if (frame.wantsAnswer) {
-        QByteArray bytes(sizeof answer, Qt::Uninitialized);
-        qToBigEndian(answer, bytes.data());
-        sender->write(bytes);
-    }
-    sender->disconnectFromServer();
+    // The handler may open a window, and the sender give up meanwhile: nothing of the socket may be at work.
+    const auto handle = [handler = m_handler, frame, sender = QPointer(socket)] {
+        const qint64 answer = handler(frame.message);
+        if (!sender) return;
+        if (frame.wantsAnswer) {
+            QByteArray bytes(sizeof answer, Qt::Uninitialized);
+            qToBigEndian(answer, bytes.data());
+            sender->write(bytes);
+        }
+        sender->disconnectFromServer();
+    };
+    QMetaObject::invokeMethod(this, handle, Qt::QueuedConnection);
 }
 
 quint32 Mailbox::find(const QString& className) {

@@ -59,6 +59,25 @@ TEST_F(MailboxTest, handlesASendOfItsOwnThreadDirectly) {
     EXPECT_EQ(seen, "Grüße");
 }
 
+// A question can be open for minutes; by then the caller and its connection have gone.
+TEST_F(MailboxTest, theHandlerMayOutliveItsSender) {
+    bool isAsked = false, isAnswered = false, senderHasGone = false;
+    Mailbox box("TOwn", [&](const MailMessage&) {
+        isAsked = true;
+        while (!senderHasGone) QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+        for (int i = 0; i < 20; ++i) QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+        isAnswered = true;
+        return 1;
+    });
+    ASSERT_TRUE(box.open());
+    QProcess sender;
+    QObject::connect(&sender, &QProcess::finished, &sender, [&] { senderHasGone = true; });
+    sender.start(Folders::program() + "platform_peer", {"send", "TOwn"});
+    while (!isAnswered) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(isAsked);
+    EXPECT_TRUE(Mailbox::post(box.number(), {2})) << "and the mailbox goes on";
+}
+
 TEST_F(MailboxTest, postsWaitForTheEventLoopAndKeepTheirOrder) {
     QList<quint32> seen;
     Mailbox box("TOwn", [&seen](const MailMessage& message) {

@@ -2,6 +2,7 @@
 //   platform_peer mailbox CLASS     answers a message with the number of its bytes
 //   platform_peer lock NAME
 //   platform_peer pipe NAME         sends every message back
+//   platform_peer send CLASS        sends a message, and gives up after a moment
 #include <QCoreApplication>
 #include <cstdio>
 
@@ -20,6 +21,11 @@ int main(int argc, char** argv) {
     QObject::connect(&pipe, &MessagePipeServer::received,
                      [](MessagePipe* client, const QByteArray& message) { client->write(message, 60000); });
 
+    if (kind == "send") {
+        std::puts("ready");
+        std::fflush(stdout);
+        return Mailbox::send(Mailbox::find(name), {1}, 50) ? 0 : 1;
+    }
     const bool ready = (kind == "mailbox" && mailbox.open()) || (kind == "lock" && lock.lock()) ||
                        (kind == "pipe" && pipe.listen());
     std::puts(ready ? "ready" : "refused");
