@@ -6,6 +6,7 @@
 #include "core/Background.h"
 #include "core/Logger.h"
 #include "platform/Messages.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -55,9 +56,14 @@ ScanRequests::~ScanRequests() {
 }
 
 void ScanRequests::Take(quint32 number, const QString& prefix) {
-    if (FLocked) return;
     const bool needsPlace = number == Messages::scan || number == Messages::scanToFile;
     if (!needsPlace && number != Messages::selectSource) return;
+    if (FLocked) {
+        if (m_form && m_form->isVisible()) m_form->activateWindow();
+        return Reply(
+            Messages::scanError,
+            TNyLocalize::Localize("ScannerBusy", "The scanner is still busy with the pages before."));
+    }
     if (needsPlace && prefix.isEmpty())
         return Reply(Messages::scanError, "No place for the files was named.");
     FLocked = true;

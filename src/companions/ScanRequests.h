@@ -7,7 +7,7 @@
 #include "companions/ScanForm.h"
 
 /// Scans for the viewer's import window. Requests come through a mailbox, the places for their files and the
-/// answers through a pipe; one request at a time, others are dropped.
+/// answers through a pipe; one request at a time, others hear that it is busy.
 class ScanRequests : public QObject {
     Q_OBJECT
 public:

@@ -1,5 +1,6 @@
 #include "import/Import2DcmForm.h"
 
+#include <QApplication>
 #include <QDropEvent>
 #include <QFileInfo>
 #include <QLabel>
@@ -12,6 +13,7 @@
 
 #include "core/Background.h"
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
@@ -49,9 +51,10 @@ constexpr int lastOfOthers = 90;  // series of an import begin behind those of t
 enum Text { PendingImages = 2, DeleteImages = 3, WrongRawSettings = 4 };
 
 QString fileFilter() {
-    return "Supported (*." + PictureEndings().join(" *.") +
-           " *.raw *.pdf);;JPEG-Image (*.jpg *.jpeg);;Bitmap (*.bmp);;TIFF-Image (*.tiff *.tif);;"
-           "RAW-Image (*.raw);;PDF Document (*.pdf);;DICOM (*)";
+    return TNyLocalize::Localize("ImportFileTypes",
+                                 "Supported (%s);;JPEG-Image (*.jpg *.jpeg);;Bitmap (*.bmp);;TIFF-Image "
+                                 "(*.tiff *.tif);;RAW-Image (*.raw);;PDF Document (*.pdf);;DICOM (*)")
+        .replace("%s", "*." + PictureEndings().join(" *.") + " *.raw *.pdf");
 }
 
 QString localFile(const QUrl& url) {
@@ -287,6 +290,8 @@ void TImport2DcmForm::UpdateTexts() {
     const QString title =
         TNyLocalize::Localize(objectName(), objectName() + ".Caption", "Create DICOM images");
     const QString patient = PatientText();
+    for (const auto* kept : {&m_photographs, &m_scans})
+        if (*kept) (*kept)->SetOwner(patient);
     setWindowTitle(patient.isEmpty() ? title : title + " - " + patient);
 
     const int count = FImageList->rowCount(), shown = m_list->currentIndex().row() + 1;
@@ -330,26 +335,40 @@ void TImport2DcmForm::FormShow() {
 
 // Of an import that was cut off, by a power failure or the end of the session.
 void TImport2DcmForm::OfferLeftFiles() {
-    int count = 0;
-    for (const auto* kept : {&m_photographs, &m_scans})
-        if (*kept) count += (*kept)->CountLeft();
-    if (count == 0 || !isVisible()) return;
-    const Message question{
-        .text = TNyLocalize::Localize("ImportLeft",
-                                      "The last import has ended before all pictures were stored. Do you "
-                                      "want to import the others now?"),
-        .details = FillPlaceholders(TNyLocalize::Localize("ImportLeftCount", "Pictures: %d"),
-                                    {QString::number(count)}),
-        .type = QMessageBox::Question,
-        .buttons = QMessageBox::Yes | QMessageBox::No,
-        .defaultButton = QMessageBox::No,
-        .captions = {TNyLocalize::Localize("ImportLeftNow", "Import now"),
-                     TNyLocalize::Localize("ImportLeftLater", "Later")}};
-    if (ShowMessage(this, question) != QMessageBox::Yes) return;
-    for (const auto* kept : {&m_photographs, &m_scans})
-        if (*kept)
-            for (const QString& file : (*kept)->TakeLeft()) m_queue->Add(file, true);
-    UpdateTexts();
+    const auto places = [this] {
+        QList<KeptFiles*> kept{m_photographs.get(), m_scans.get()};
+        kept.removeAll(nullptr);
+        return kept;
+    };
+    QList<LeftFiles> imports;
+    for (const KeptFiles* kept : places())
+        for (const LeftFiles& left : kept->Left()) {
+            const auto same = std::find_if(imports.begin(), imports.end(), [&](const LeftFiles& other) {
+                return other.IsOfSameImport(left);
+            });
+            same == imports.end() ? void(imports << left) : void(same->count += left.count);
+        }
+    for (const LeftFiles& left : std::as_const(imports)) {
+        if (!isVisible()) return;
+        QStringList whose{left.whose, FormatSettings().DateToStr(left.day)};
+        whose.removeAll({});
+        const Message question{
+            .text = TNyLocalize::Localize("ImportLeft",
+                                          "The last import has ended before all pictures were stored. Do you "
+                                          "want to import the others now?"),
+            .details = whose.join("   ") + '\n' +
+                       FillPlaceholders(TNyLocalize::Localize("ImportLeftCount", "Pictures: %d"),
+                                        {QString::number(left.count)}),
+            .type = QMessageBox::Question,
+            .buttons = QMessageBox::Yes | QMessageBox::No,
+            .defaultButton = QMessageBox::No,
+            .captions = {TNyLocalize::Localize("ImportLeftNow", "Import now"),
+                         TNyLocalize::Localize("ImportLeftLater", "Later")}};
+        if (ShowMessage(this, question) != QMessageBox::Yes) continue;
+        for (KeptFiles* kept : places())
+            for (const QString& file : kept->TakeLeft(left)) m_queue->Add(file, true);
+        return UpdateTexts();  // others may be of another patient
+    }
 }
 
 bool TImport2DcmForm::HasItems() const {
@@ -360,10 +379,18 @@ bool TImport2DcmForm::IsConverting() const {
     return m_queue->Waiting() > 0 || m_reading > 0 || m_preview->IsEditing();
 }
 
+bool TImport2DcmForm::IsFree() const {
+    const QWidget* dialog = QApplication::activeModalWidget();
+    return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning() &&
+           (!dialog || !isAncestorOf(dialog)) && (PatientText().isEmpty() || PatientText() == m_calledFor);
+}
+
 bool TImport2DcmForm::FormCloseQuery() {
     if (m_run) return false;
-    if (!HasItems()) return true;
-    return ShowMessage(this, {.text = Messages[PendingImages],
+    if (!HasItems() && !m_scanner->IsScanning()) return true;
+    const QString scanRuns =
+        TNyLocalize::Localize("ImportScanRuns", "Pages are still being scanned. Do you want to close?");
+    return ShowMessage(this, {.text = HasItems() ? Messages[PendingImages] : scanRuns,
                               .type = QMessageBox::Warning,
                               .buttons = QMessageBox::Yes | QMessageBox::No,
                               .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
@@ -376,6 +403,10 @@ void TImport2DcmForm::done(int result) {
 }
 
 void TImport2DcmForm::FormClose() {
+    ++m_import;
+    m_reading = 0;
+    m_calledFor.clear();
+    m_offered.invalidate();
     m_scanFolder->Stop();
     m_scanner->Close();
     DeleteAll();
@@ -397,6 +428,12 @@ void TImport2DcmForm::FormClose() {
 void TImport2DcmForm::LoadStudyInformations(const TStudyInfo& study) {
     FDIFrame->ShowStudy(study);
     AddTo(study.StudyInstanceUID);
+}
+
+void TImport2DcmForm::TakeCall(const TStudyInfo& patient) {
+    LoadStudyInformations(patient);
+    m_calledFor = PatientText();
+    m_offered.invalidate();
 }
 
 void TImport2DcmForm::LoadStudyInformations(const QString& filename) {
@@ -484,10 +521,36 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
     UpdateTexts();
 }
 
+// Programs send pictures one by one: what comes while the question is asked, or soon after it, has its
+// answer.
+void TImport2DcmForm::OfferFiles(const QStringList& files) {
+    constexpr int together = 5000;  // ms
+    m_offers << files;
+    if (m_isAsking) return;
+    if (!m_offered.isValid() || m_offered.hasExpired(together)) {
+        const QString patient = PatientText();
+        const Message question{
+            .text = patient.isEmpty() ? TNyLocalize::Localize("ImportAddToThese", "Add to these pictures?")
+                                      : TNyLocalize::Localize("ImportAddTo", "Add to the pictures of %s?")
+                                            .replace("%s", patient),
+            .details = QFileInfo(files.value(0)).fileName(),
+            .type = QMessageBox::Question,
+            .buttons = QMessageBox::Yes | QMessageBox::No,
+            .defaultButton = QMessageBox::No};
+        m_isAsking = true;
+        m_takesOffers = (IsFree() && patient.isEmpty()) || ShowMessage(this, question) == QMessageBox::Yes;
+        m_isAsking = false;
+    }
+    m_offered.start();
+    const QStringList offers = std::exchange(m_offers, {});
+    if (m_takesOffers && isVisible()) OpenFiles(offers);
+}
+
 // Images that have a patient already are rarely meant to get another one.
 void TImport2DcmForm::OfferObjects(const QStringList& files) {
     ++m_reading;
-    const auto take = [this, files](const QMap<QString, PatientKey>& patients) {
+    const auto take = [this, files, import = m_import](const QMap<QString, PatientKey>& patients) {
+        if (import != m_import) return;  // the window has been closed meanwhile
         --m_reading;
         QList<PatientKey> different;
         for (const PatientKey& patient : patients)
@@ -504,6 +567,7 @@ void TImport2DcmForm::OfferObjects(const QStringList& files) {
                 .buttons = QMessageBox::Yes | QMessageBox::No,
                 .defaultButton = QMessageBox::Yes};
             isTaken = ShowMessage(this, question) == QMessageBox::Yes;
+            if (import != m_import) return;
         }
         for (const QString& file : files)
             if (!patients.contains(file) || (!isTaken && different.size() == 1)) m_queue->Add(file);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <functional>
 #include <memory>
@@ -51,6 +52,13 @@ public:
     void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
     /// Opens files as if the user had chosen them; before the window is shown they wait for it.
     void OpenFiles(const QStringList& files);
+
+    /// Pictures that another program sends without a patient: whoever works here is asked.
+    void OfferFiles(const QStringList& files);
+    /// Another program names whom the next pictures are of; only while the window is free for it.
+    void TakeCall(const TStudyInfo& patient);
+    /// Nothing waits, is being scanned, read or asked, and nobody has typed a patient.
+    bool IsFree() const;
 
     bool HasItems() const;
     bool IsConverting() const;  ///< files are opened or changed; an import waits for it
@@ -136,7 +144,12 @@ private:
         m_unwritten;  ///< of these what can be tried again, and whether they are temporary
     std::unique_ptr<KeptFiles> m_photographs, m_scans;  ///< of the watched folder; of this computer
     int m_reading = 0;                                  ///< DICOM files whose patients are not known yet
-    bool m_showsNext = false;                           ///< the next staged file is what the user asked for
+    int m_import = 0;                                   ///< counts the times the window was closed
+    QString m_calledFor;                                ///< the patient whom a call has filled in
+    QStringList m_offers;                               ///< of another program, until they are asked about
+    QElapsedTimer m_offered;                            ///< since the last of them
+    bool m_isAsking = false, m_takesOffers = false;
+    bool m_showsNext = false;  ///< the next staged file is what the user asked for
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
     PatientKey m_whose;       ///< that study is, when it was set

@@ -10,7 +10,7 @@
 namespace {
 
 const QString failedFolder = QStringLiteral("Failed Import/"), openFolder = QStringLiteral("Open Import ");
-const QString lockName = QStringLiteral(".lock");
+const QString lockName = QStringLiteral(".lock"), ownerName = QStringLiteral(".patient");
 
 QString freeName(const QString& folder, const QString& name) {
     QString target = folder + name;
@@ -30,14 +30,25 @@ QFileInfoList picturesIn(const QDir& folder) {
     return folder.entryInfoList(QDir::Files, QDir::Time | QDir::Reversed);
 }
 
+void removeEmpty(const QDir& folder) {
+    if (!picturesIn(folder).isEmpty()) return;
+    for (const QString& name : {lockName, ownerName}) QFile::remove(folder.filePath(name));
+    QDir().rmdir(folder.path());
+}
+
+LeftFiles leftIn(const QDir& folder) {
+    const QFileInfoList pictures = picturesIn(folder);
+    QFile owner(folder.filePath(ownerName));
+    const QByteArray whose = owner.open(QIODevice::ReadOnly) ? owner.readAll() : QByteArray();
+    return {QString::fromUtf8(whose), pictures.value(0).lastModified().date(), int(pictures.size())};
+}
+
 }  // namespace
 
 KeptFiles::KeptFiles(const QString& place) : m_place(QDir(place).absolutePath() + '/') {}
 
 KeptFiles::~KeptFiles() {
-    if (m_folder.isEmpty() || !picturesIn(QDir(m_folder)).isEmpty()) return;
-    QFile::remove(m_folder + lockName);
-    QDir().rmdir(m_folder);
+    if (!m_folder.isEmpty()) removeEmpty(QDir(m_folder));
 }
 
 QString KeptFiles::Folder() {
@@ -47,7 +58,11 @@ QString KeptFiles::Folder() {
     const QString hidden = m_place + '.' + number, folder = m_place + openFolder + number;
     if (QDir().mkpath(hidden)) {
         m_lock = std::make_unique<SharedUse>(hidden + '/' + lockName);
-        if (m_lock->BeAlone() && QDir().rename(hidden, folder)) return m_folder = folder + '/';
+        if (m_lock->BeAlone() && QDir().rename(hidden, folder)) {
+            m_folder = folder + '/';
+            SetOwner(std::exchange(m_owner, {}));
+            return m_folder;
+        }
         m_lock.reset();
         QFile::remove(hidden + '/' + lockName);
         QDir().rmdir(hidden);
@@ -63,20 +78,28 @@ QString KeptFiles::Take(const QString& file) {
     return QFile::rename(file, target) ? target : file;
 }
 
-int KeptFiles::CountLeft() const {
-    int count = 0;
-    withFoldersLeft(m_place, [&count](const QDir& folder) { count += int(picturesIn(folder).size()); });
-    return count;
+void KeptFiles::SetOwner(const QString& patient) {
+    if (patient == m_owner) return;
+    m_owner = patient;
+    QFile file(m_folder + ownerName);
+    if (!m_folder.isEmpty() && file.open(QIODevice::WriteOnly)) file.write(patient.toUtf8());
 }
 
-QStringList KeptFiles::TakeLeft() {
+QList<LeftFiles> KeptFiles::Left() const {
+    QList<LeftFiles> left;
+    withFoldersLeft(m_place, [&left](const QDir& folder) {
+        if (const LeftFiles files = leftIn(folder); files.count > 0) left << files;
+    });
+    return left;
+}
+
+QStringList KeptFiles::TakeLeft(const LeftFiles& of) {
     QStringList files;
     withFoldersLeft(m_place, [&](const QDir& folder) {
+        if (!leftIn(folder).IsOfSameImport(of)) return;
         for (const QFileInfo& picture : picturesIn(folder))
             if (const QString file = Take(picture.filePath()); file != picture.filePath()) files << file;
-        if (!picturesIn(folder).isEmpty()) return;
-        QFile::remove(folder.filePath(lockName));
-        QDir().rmdir(folder.path());
+        removeEmpty(folder);
     });
     return files;
 }

@@ -43,6 +43,7 @@ void ScannerLink::Open() {
 }
 
 void ScannerLink::Close() {
+    m_prefix.clear();
     m_mailbox.close();
     m_pipe.reset();
     SetScanning(false);
@@ -69,6 +70,7 @@ void ScannerLink::Scan(const QString& prefix, bool isOneFile) {
     if (m_isScanning) return;
     TLogger::getInstance()->Log(LOG_DEBUG, isOneFile ? "Starting TWAIN FILE mode acquisition."
                                                      : "Starting TWAIN NATIVE mode acquisition.");
+    m_prefix = prefix;
     SetScanning(true);
     WhenReady([this, prefix, isOneFile](quint32 brisk) {
         // The text first: Brisk reads it when the message comes.
@@ -89,10 +91,15 @@ void ScannerLink::TakeAnswer(quint32 number) {
     const std::optional<QByteArray> bytes = m_pipe ? m_pipe->read(pipeDelay) : std::nullopt;
     if (!bytes) return;
     const QString text = MailMessage{number, bytes->size() / 2, 0, *bytes}.text();
+    if (number != Messages::scanError) {
+        // Brisk also ends what a window that is closed has asked for: pages of another patient.
+        QStringList files = number == Messages::scanDone ? namesOf(text) : QStringList(text);
+        files.removeIf([this](const QString& file) { return !IsOwn(file); });
+        if (files.isEmpty()) return;
+        SetScanning(false);
+        return emit Scanned(files);
+    }
     SetScanning(false);
-    if (number == Messages::scanFileWritten) emit Scanned({text});
-    if (number == Messages::scanDone) emit Scanned(namesOf(text));
-    if (number != Messages::scanError) return;
     if (!text.isEmpty()) TLogger::getInstance()->LogError(text, "Brisk");
     emit Failed(text);
 }

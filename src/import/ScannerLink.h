@@ -31,10 +31,12 @@ private:
     /// Calls `request` as soon as Brisk answers; it may still be starting.
     void WhenReady(const std::function<void(quint32 brisk)>& request);
     void TakeAnswer(quint32 number);
+    bool IsOwn(const QString& file) const { return !m_prefix.isEmpty() && file.startsWith(m_prefix); }
     void SetScanning(bool isScanning);
 
     Mailbox m_mailbox;
     std::unique_ptr<MessagePipe> m_pipe;
+    QString m_prefix;  ///< of the files that this window has asked for
     bool m_isScanning = false;
     QTimer m_watch;  ///< whether Brisk still lives while it scans
 };

@@ -134,6 +134,7 @@ Qt::ItemFlags StagingModel::flags(const QModelIndex& index) const {
 
 StagingList::StagingList(StagingModel* model, QWidget* parent) : QListView(parent), m_model(model) {
     setObjectName("ScrollBox1");
+    setAccessibleName("Images");
     setModel(model);
     setItemDelegate(new ThumbDelegate(this));
     setFlow(LeftToRight);

@@ -126,6 +126,42 @@ protected:
 
 }  // namespace
 
+TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
+    form->show();
+    EXPECT_TRUE(form->IsFree());
+    form->TakeCall(orderOf("Berg^Anna", "1"));
+    EXPECT_TRUE(form->IsFree()) << "what a call has filled in, the next may replace";
+    form->TakeCall(orderOf("Holm^Ida", "2"));
+    EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "2");
+    Type("edPatientID", "3");
+    EXPECT_FALSE(form->IsFree());
+
+    // Pictures without a patient: one question for those that come together.
+    answers.Press(QMessageBox::Yes);
+    for (const char* name : {"a.jpg", "b.jpg", "c.jpg"}) form->OfferFiles({Picture(name)});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 3; }, patience));
+    ASSERT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Asked()[0].startsWith("Add to the pictures of")) << answers.Asked()[0].toStdString();
+    EXPECT_FALSE(form->IsFree());
+}
+
+TEST_F(ImportFormTest, WhatWasReadForAClosedWindowIsDropped) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    const QStringList objects = phantom.write(folder.path("objects"));
+    form->OnTakeOver = [](const QStringList&) { ADD_FAILURE() << "nobody was asked"; };
+    form->show();
+    form->OpenFiles(objects);
+    answers.Press(QMessageBox::Yes);
+    form->close();
+    form->show();
+    Workers().waitForDone();
+    QTest::qWait(0);
+    EXPECT_FALSE(form->HasItems());
+    EXPECT_FALSE(form->IsConverting());
+    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
+}
+
 TEST_F(ImportFormTest, PicturesAndDocumentsBecomeOneStudyOfTheirPatient) {
     Open({Picture("a.jpg"), Picture("b.bmp"), Pdf("letter.pdf")}, 3);
     Type("edPatientLastName", QString::fromUtf8("Сорокина"));

@@ -74,7 +74,7 @@ TEST_F(ScannerTest, AllPagesOfTheFeederComeInOrder) {
     EXPECT_TRUE(failed[0][0].toString().contains("no folder"));
 }
 
-TEST_F(ScannerTest, ARequestDuringAScanLeavesNoNameBehind) {
+TEST_F(ScannerTest, ARequestDuringAScanIsRefusedAndLeavesNoNameBehind) {
     QList<quint32> answers;
     Mailbox viewer(Messages::importForm, [&](const MailMessage& message) {
         answers << message.number;
@@ -90,10 +90,30 @@ TEST_F(ScannerTest, ARequestDuringAScanLeavesNoNameBehind) {
     ask("first-");
     Accept();
     ask("second-");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 1; }, patience));
-    ask("third-");
     ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 2; }, patience));
+    EXPECT_EQ(answers, QList<quint32>({Messages::scanError, Messages::scanFileWritten}));
+    ask("third-");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 3; }, patience));
     EXPECT_EQ(QDir(folder.path()).entryList({"*.bmp"}), QStringList({"first-twain.bmp", "third-twain.bmp"}));
+}
+
+TEST_F(ScannerTest, PagesOfAWindowThatIsClosedDoNotComeToTheNext) {
+    ScannerLink link;
+    const QSignalSpy scanned(&link, &ScannerLink::Scanned), failed(&link, &ScannerLink::Failed);
+    link.Open();
+    link.Scan(folder.path("before-"), false);
+    Accept();
+    link.Close();
+    link.Open();
+    link.Scan(folder.path("next-"), false);  // refused while the scanner is busy, or done
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning(); }, patience));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(folder.path("before-(10).bmp")); }, patience));
+    link.Scan(folder.path("next-"), true);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning() && !scanned.isEmpty(); }, patience))
+        << failed.value(0).value(0).toString().toStdString();
+    for (const QList<QVariant>& files : scanned)
+        for (const QString& file : files[0].toStringList())
+            EXPECT_TRUE(file.startsWith(folder.path("next-"))) << file.toStdString();
 }
 
 TEST(ScanFolderTest, AFileIsTakenWhenNobodyWritesItAnyMore) {
@@ -128,14 +148,22 @@ TEST(KeptFilesTest, WhatAWindowHasLeftComesBack) {
     EXPECT_TRUE(QFile::exists(first) && QFile::exists(second));
 
     KeptFiles next(place);
-    EXPECT_EQ(next.CountLeft(), 0) << "its window lives";
+    EXPECT_TRUE(next.Left().isEmpty()) << "its window lives";
+    dead->SetOwner("Berg, Anna");
     dead.reset();
-    EXPECT_EQ(next.CountLeft(), 2);
-    const QStringList files = next.TakeLeft();
+    KeptFiles(place).Take(write("b.jpg"));  // another patient's
+    ASSERT_EQ(next.Left().size(), 2);
+    const QList<LeftFiles> left = next.Left();
+    const LeftFiles annas = left[left[0].whose.isEmpty()];
+    EXPECT_EQ(annas.whose, "Berg, Anna");
+    EXPECT_EQ(annas.day, QDate::currentDate());
+    EXPECT_EQ(annas.count, 2);
+    const QStringList files = next.TakeLeft(annas);
     ASSERT_EQ(files.size(), 2);
-    EXPECT_EQ(folders(), 1);
+    EXPECT_EQ(folders(), 2);
     EXPECT_EQ(next.PutAside(files[0]), place + "/Failed Import/a.jpg");
-    EXPECT_EQ(next.CountLeft(), 0);
+    ASSERT_EQ(next.Left().size(), 1);
+    EXPECT_EQ(next.Left()[0].count, 1);
 }
 
 TEST(VideoCaptureTest, TheModuleGetsTheFolderForItsStills) {

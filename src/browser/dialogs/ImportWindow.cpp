@@ -132,13 +132,21 @@ void ShowImport(TStudyBrowserForm& browser, const QStringList& files) {
     if (!form->isVisible()) form->ShowModal();
 }
 
+void OfferToImport(TStudyBrowserForm& browser, const QStringList& files) {
+    TImport2DcmForm* form = importForm(browser);
+    if (!form->isVisible()) return ShowImport(browser, files);
+    form->raise();
+    form->activateWindow();
+    form->OfferFiles(files);
+}
+
 void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study) {
     TImport2DcmForm* form = importForm(browser);
     if (form->isVisible()) {
         form->raise();
         form->activateWindow();
-        // Pictures that wait there belong to the patient before.
-        if (form->HasItems()) {
+        // What is at work there belongs to the patient before.
+        if (!form->IsFree()) {
             ShowMessage(form, {.text = TNyLocalize::Localize(
                                            "ImportNotFinished",
                                            "Another program asks for images of %s. Please finish this "
@@ -148,6 +156,6 @@ void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study) {
             return;
         }
     }
-    form->LoadStudyInformations(study);
+    form->TakeCall(study);
     if (!form->isVisible()) form->ShowModal();
 }
