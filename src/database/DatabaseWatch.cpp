@@ -130,7 +130,13 @@ void DatabaseWatch::LookForChanges() {
                         m_isLooking = false;
                         const bool isSame = isOpen() && folder == connection().DatabaseDir();
                         // What fails here stands in the log, and is tried again at the next change.
-                        if (changes.Problem().isEmpty() && isSame) connection().TakeChanges(*changes);
+                        if (changes.Problem().isEmpty() && isSame) {
+                            connection().TakeChanges(*changes);
+                            // Images in a known series change no row: they are counted when it is painted.
+                            for (const auto& study : connection().ORMCache().KVListStudy)
+                                study->NumberOfFiles.reset();
+                            emit CountsChanged();
+                        }
                         if (m_looksAgain) LookForChanges();
                     });
 }

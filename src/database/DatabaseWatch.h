@@ -24,6 +24,7 @@ public:
 signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
+    void CountsChanged();  ///< perhaps, of images in any study
     void RefreshWanted();  ///< it is another database now, or an empty one
     /// The storage server has received images. While more come, the number grows by those that are added.
     void ImagesReceived(const QString& studyUid, int count, int added);

@@ -87,8 +87,13 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
     return query.texts();
 }
 
+// Clocks go wrong, and what they have written stays: a study was received no earlier than those entered
+// before it, and today is no later than the newest of them.
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
-    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', ?)");
+    Query query(File(),
+                "SELECT study_iuid FROM (SELECT study_iuid, locked, "
+                "max(created_time) OVER (ORDER BY rowid) AS received FROM study) WHERE locked = 0 AND "
+                "received < date((SELECT min(datetime('now'), max(created_time)) FROM study), ?)");
     query << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }

@@ -142,6 +142,17 @@ TEST_F(Deleting, SparesLockedAndRecentStudies) {
               QStringList({TestArchive::studyUid(3), TestArchive::studyUid(4)}));
 }
 
+TEST_F(Deleting, AWrongClockMakesNoStudyOld) {
+    DatabaseFile file(archive.installation.path("db"));
+    // A day on which the clock stood in 1970, and a clock that runs years ahead of all that was received.
+    for (const char* clock : {"UPDATE study SET created_time = '1970-01-01 00:00:09.000' WHERE rowid = "
+                              "(SELECT max(rowid) FROM study)",
+                              "UPDATE study SET created_time = '2020-01-01 10:00:00.000'"}) {
+        file.execute(clock);
+        EXPECT_EQ(archive.connection.GetStudiesForOverflowManagement(30), QStringList()) << clock;
+    }
+}
+
 TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
     const qint64 before = archive.connection.DataVersion();
     archive.connection.LoadSeriesFromDB(TestArchive::studyUid(1));
