@@ -101,10 +101,15 @@ void THeaderClass::ReadSetupCFG(const QString& Filename) {
     if (!FHasProfile) return;
     const IniFile profile(Filename);
     const QString contexts = profile.ReadString("Default", "PresentationContexts", "GenericStorageSCP");
-    for (const auto& [key, value] : profile.ReadSectionValues(contexts))
-        if (!key.startsWith('#')) FSOPCList.insert(beforeBackslash(value));
-    for (const auto& [key, value] : profile.ReadSectionValues("AnyTransferSyntax"))
-        if (!key.startsWith('#')) FTSList.insert(value.toLower());
+    QSet<QString> lists{"AnyTransferSyntax"};
+    for (const auto& [key, value] : profile.ReadSectionValues(contexts)) {
+        if (key.startsWith('#')) continue;
+        FSOPCList.insert(beforeBackslash(value));
+        lists.insert(value.section('\\', 1).trimmed());
+    }
+    for (const QString& list : std::as_const(lists))
+        for (const auto& [key, value] : profile.ReadSectionValues(list))
+            if (!key.startsWith('#')) FTSList.insert(value.toLower());
 }
 
 bool THeaderClass::SOPClassSupported(const QString& Uid) const {
@@ -125,6 +130,12 @@ bool THeaderClass::TSIsSupported(const QString& Uid) const {
     TLogger::getInstance()->Log(LOG_WARNING,
                                 "Unsupported TransferSyntax encountered: " + uid + " (" + name + ")");
     return false;
+}
+
+Readable THeaderClass::MarkOf(const QString& sopClass, const QString& syntax) const {
+    const bool isKnownClass = sopClass.isEmpty() || SOPClassSupported(sopClass);
+    if (!syntax.isEmpty() && !TSIsSupported(syntax)) return Readable::UnknownSyntax;
+    return isKnownClass ? Readable::Yes : Readable::UnknownClass;
 }
 
 bool THeaderClass::ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const {
@@ -152,9 +163,7 @@ bool THeaderClass::ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool 
     readElements(Header, imageElements, image);
     if (!image.NumberOfFrames.isEmpty()) image.NumberOfFrames = QString::number(Header.FrameCount());
     if (ReplaceCommas) showToPeople(Study);
-    if (!sopClass.isEmpty() && !SOPClassSupported(sopClass)) Study.IsReadable = Readable::UnknownClass;
-    const QString syntax = Header.ReadTagValue({0x0002, 0x0010});
-    if (!syntax.isEmpty() && !TSIsSupported(syntax)) Study.IsReadable = Readable::UnknownSyntax;
+    Study.IsReadable = MarkOf(sopClass, Header.ReadTagValue({0x0002, 0x0010}));
     Study.Local = false;
     series.StudyInstanceUID = Study.StudyInstanceUID;
     image.SerInstUID = series.SerInstUID;
@@ -181,6 +190,7 @@ TStudyInfo THeaderClass::studyOfDirectory(const TdcmDirObj& directory, const QSt
     if (const TdcmHdrObj* record = directory.GetStudyLevelTags(patientKey, studyKey, true))
         readElements(*record, studyElements, study);
     showToPeople(study);
+    QList<Readable> marks;  // of the images
     for (const QString& seriesKey : directory.GetListOfSeriesUIDs(patientKey, studyKey)) {
         TSeriesInfo series;
         if (const TdcmHdrObj* record = directory.GetSeriesLevelTags(patientKey, studyKey, seriesKey))
@@ -191,12 +201,12 @@ TStudyInfo THeaderClass::studyOfDirectory(const TdcmDirObj& directory, const QSt
             const TdcmHdrObj* record = directory.GetImgLevelTags(patientKey, studyKey, seriesKey, imageKey);
             if (!record) continue;
             series.Images.append(imageOfRecord(*record, folder, series));
-            const QString syntax = record->ReadTagValue({0x0004, 0x1512});
-            if (!syntax.isEmpty() && !TSIsSupported(syntax)) study.IsReadable = Readable::UnknownSyntax;
+            marks << MarkOf(series.Images.last().SopClassUID, record->ReadTagValue({0x0004, 0x1512}));
         }
         if (study.InstitutionName.isEmpty()) study.InstitutionName = series.InstitutionName;
         study.Series.append(series);
     }
+    if (!marks.isEmpty() && !marks.contains(Readable::Yes)) study.IsReadable = marks.first();
     study.SetDerivedValues();
     return study;
 }

@@ -26,10 +26,12 @@ public:
     /// The same for a header that is read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
-    /// Appends one row for each study that a DICOMDIR references.
+    /// Appends one row for each study that a DICOMDIR references. It is marked when none of its images is
+    /// supported.
     void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
 
 private:
+    Readable MarkOf(const QString& sopClass, const QString& syntax) const;
     bool ReadHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
     TStudyInfo studyOfDirectory(const TdcmDirObj& directory, const QString& folder, const QString& patientKey,
                                 const QString& studyKey) const;

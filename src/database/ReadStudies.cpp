@@ -21,11 +21,11 @@ bool isObject(const TdcmHdrObj& header) {
            header.TagExists({0x0028, 0x0010});
 }
 
-std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::function<bool(int)>& goOn) {
+std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::function<bool(int)>& goOn,
+                                    const THeaderClass& reader) {
     std::vector<TStudyInfo> studies(size_t(files.size()));
     std::atomic<int> next = 0, done = 0;
     const auto work = [&] {
-        const THeaderClass reader;
         for (int i = next++; i < files.size(); i = next++, ++done) {
             try {
                 const TdcmHdrObj header(files.at(i));
@@ -64,6 +64,7 @@ public:
             return;
         }
         TStudyInfo& study = studies[m_studies.value(file.StudyInstanceUID)];
+        if (file.IsReadable == Readable::Yes) study.IsReadable = Readable::Yes;  // the others are few
         if (!m_series.contains(seriesKey)) {
             m_series.insert(seriesKey, study.Series.size());
             study.Series.append(series);
@@ -79,9 +80,10 @@ private:
 
 }  // namespace
 
-TArrStudyInfo ReadStudies(const QStringList& files, bool sort, const std::function<bool(int)>& goOn) {
+TArrStudyInfo ReadStudies(const QStringList& files, bool sort, const std::function<bool(int)>& goOn,
+                          const THeaderClass& reader) {
     Merger merger;
-    for (const TStudyInfo& file : readHeaders(files, goOn))
+    for (const TStudyInfo& file : readHeaders(files, goOn, reader))
         if (!file.Series.isEmpty()) merger.add(file);
     for (TStudyInfo& study : merger.studies) {
         study.SetDerivedValues();

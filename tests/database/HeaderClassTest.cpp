@@ -4,8 +4,9 @@
 #include <QFile>
 
 #include "core/Files.h"
-#include "database/HeaderClass.h"
+#include "database/ReadStudies.h"
 #include "dicom/DcmDirObj.h"
+#include "platform/Folders.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -57,6 +58,32 @@ TEST_F(FileRows, MarksWhatTheServerWouldNotAccept) {
     EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
     EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2."));
     EXPECT_TRUE(THeaderClass().SOPClassSupported("1.2.3"));  // no profile
+}
+
+TEST_F(FileRows, TheProfileThatIsShippedTakesFilmsAndCompressedImages) {
+    THeaderClass shipped;
+    shipped.ReadSetupCFG(Folders::defaults() + "Server/setup.cfg");
+    for (const char* syntax :
+         {"1.2.840.10008.1.2.1", "1.2.840.10008.1.2.1.99", "1.2.840.10008.1.2.2", "1.2.840.10008.1.2.4.50",
+          "1.2.840.10008.1.2.4.51", "1.2.840.10008.1.2.4.57", "1.2.840.10008.1.2.4.70",
+          "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.91",
+          "1.2.840.10008.1.2.4.100", "1.2.840.10008.1.2.4.102", "1.2.840.10008.1.2.5"})
+        EXPECT_TRUE(shipped.TSIsSupported(syntax)) << syntax;
+    EXPECT_TRUE(shipped.SOPClassSupported("1.2.840.10008.5.1.4.1.1.77.1.4.1"));
+    EXPECT_FALSE(shipped.SOPClassSupported("1.3.12.2.1107.5.9.1"));
+}
+
+TEST_F(FileRows, OnePrivateObjectAmongImagesMarksNoStudy) {
+    Phantom phantom(Phantom::MR);
+    phantom.slices = 1;
+    QStringList files = phantom.write(installation.path("private"));
+    EXPECT_EQ(ReadStudies(files, false, {}, reader).value(0).IsReadable, Readable::UnknownClass);
+    Phantom images(Phantom::CT);
+    images.studyUid = phantom.studyUid;
+    files << images.write(installation.path("images"));
+    const TArrStudyInfo studies = ReadStudies(files, false, {}, reader);
+    ASSERT_EQ(studies.size(), 1);
+    EXPECT_EQ(studies[0].IsReadable, Readable::Yes);
 }
 
 TEST_F(FileRows, ReadsAFileIntoARow) {

@@ -18,6 +18,7 @@
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/mail/ReceivedArchives.h"
+#include "platform/Folders.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/dialogs/EnterPwdDialog.h"
@@ -415,12 +416,14 @@ void FileScan::Read(const QStringList& directories, const QStringList& files) {
     RunInBackground(
         this,
         [directories, files, damaged = m_damaged, sorts, goOn = Progress(int(files.size()))] {
+            THeaderClass reader;
+            reader.ReadSetupCFG(Folders::server() + "setup.cfg");
             TArrStudyInfo studies;
             QStringList sound;
             for (const QString& directory : directories) {
                 TArrStudyInfo listed;
                 try {
-                    THeaderClass().DicomDir(directory, listed);
+                    reader.DicomDir(directory, listed);
                 } catch (const std::exception& e) {
                     TLogger::getInstance()->LogException(source, e, directory);
                 }
@@ -431,7 +434,7 @@ void FileScan::Read(const QStringList& directories, const QStringList& files) {
             QStringList others;
             for (const QString& file : files)
                 if (!isBelow(file, sound)) others << file;
-            if (!others.isEmpty()) join(studies, ReadStudies(others, sorts, goOn));
+            if (!others.isEmpty()) join(studies, ReadStudies(others, sorts, goOn, reader));
             for (const QString& file : damaged) noteDamaged(studies, file);
             for (TStudyInfo& study : studies) study.Server = "Filesystem";
             if (sorts) sortForDisplay(studies);
