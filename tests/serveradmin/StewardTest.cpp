@@ -218,6 +218,36 @@ TEST_F(Steward, OnlyWhatWasChangedIsWritten) {
     EXPECT_EQ(m_answers.Asked().count("ServerControlDlg"), std::size(cases));
 }
 
+TEST_F(Steward, WhatAnotherProgramChangesMeanwhileStays) {
+    Sheet sheet;
+    Change([](DcmConfiguration& other) {
+        other.server.general.aetitle = "OTHER";
+        other.server.general.port = 11112;
+    });
+    enter(control<QSpinBox>(sheet.Page("serverLogging"), "maxsize"), "2097152");
+    sheet.Press("btnOK");
+    EXPECT_EQ(Stored().server.general.aetitle, "OTHER");
+    EXPECT_EQ(Stored().server.general.port, 11112);
+    EXPECT_EQ(Stored().server.logging.maxsize, 2097152);
+}
+
+TEST_F(Steward, TheDatabaseStaysWhereItIsShownWhenTheImageboxMoves) {
+    const QString former = m_installation.path("former"), next = m_installation.path("next");
+    Change([&](DcmConfiguration& file) {
+        file.server.general.imagebox = former.toStdString();
+        file.server.general.database.clear();
+    });
+    for (const bool moves : {false, true}) {
+        Sheet sheet;
+        QWidget* page = sheet.Page("server");
+        EXPECT_EQ(control<QLineEdit>(page, "database")->text(), former);
+        enter(control<QLineEdit>(page, moves ? "imagebox" : "aetitle"), moves ? next : "TITLE");
+        sheet.Press("btnOK");
+        EXPECT_EQ(Stored().server.general.database, moves ? former.toStdString() : std::string());
+    }
+    EXPECT_EQ(Stored().server.general.imagebox, next.toStdString());
+}
+
 TEST_F(Steward, WrongEntriesAreRefusedInWords) {
     struct Case {
         const char* page;

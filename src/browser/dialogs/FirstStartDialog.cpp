@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
+#include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 
 TFirstStartDialog::TFirstStartDialog(QWidget* AOwner)
@@ -79,7 +80,15 @@ void TFirstStartDialog::Store() {
     m_serverHasChanged = title != server.AETitle || port != server.ServerPort;
     server.AETitle = title;
     server.ServerPort = port;
-    if (m_serverHasChanged) server.UpdateAETitleAndPortOnServerConfig();
+    if (m_serverHasChanged) {
+        server.UpdateAETitleAndPortOnServerConfig();
+        server.ReadServerConfig();
+        m_serverHasChanged = server.AETitle == title && server.ServerPort == port;
+        if (!m_serverHasChanged)
+            ShowMessage(this, {.text = TNyLocalize::Localize(
+                                   "ServerNotSaved", "Title and port of the server could not be saved."),
+                               .type = QMessageBox::Warning});
+    }
     AppearancePreview language;
     language.ShowLanguage(cbLanguage->currentText());
     language.Keep();

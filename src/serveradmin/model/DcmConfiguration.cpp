@@ -153,6 +153,21 @@ bool DcmConfiguration::Save(const std::string& path) {
     return file.saveFile(path, &m_error);
 }
 
+void DcmConfiguration::FollowUnchanged(DcmConfiguration before, DcmConfiguration now) {
+    const auto follow = [](auto& own, const auto& former, const auto& present) {
+        if (own == former) own = present;
+    };
+    for (const ConfigurationKey& key : ConfigurationKeys())
+        std::visit(
+            [&](auto* own) {
+                using Value = decltype(own);
+                follow(*own, *std::get<Value>(key.value(before)), *std::get<Value>(key.value(now)));
+            },
+            key.value(*this));
+    follow(routing.rules, before.routing.rules, now.routing.rules);
+    follow(m_passwordDigest, before.m_passwordDigest, now.m_passwordDigest);
+}
+
 void DcmConfiguration::SetPassword(const std::string& password) {
     m_passwordDigest = password.empty() ? std::string() : digestOf(password);
 }

@@ -128,6 +128,9 @@ public:
     /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
     bool Save(const std::string& path);
 
+    /// What is here as it was `before` becomes what it is `now`: another program may have changed it.
+    void FollowUnchanged(DcmConfiguration before, DcmConfiguration now);
+
     /// Keeps the digest of the password; an empty one removes it.
     void SetPassword(const std::string& password);
     bool HasPassword() const { return !m_passwordDigest.empty(); }

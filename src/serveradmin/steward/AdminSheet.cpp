@@ -207,8 +207,18 @@ bool CAdminSheet::IsModified() const {
     return !m_saved || !(*m_saved == m_config);
 }
 
+// The file as it is now, whoever has changed it since this window opened; nothing when it cannot be read.
+std::optional<DcmConfiguration> CAdminSheet::PresentFile() {
+    DcmConfiguration file;
+    const QString path = GetConfigurationFilePath();
+    if (!QFileInfo::exists(path) || !file.Load(path.toStdString())) return {};
+    file.server.control.mode = m_config.server.control.mode;
+    return file;
+}
+
 bool CAdminSheet::Save() {
     const QString path = GetConfigurationFilePath();
+    if (const auto present = PresentFile(); m_saved && present) m_config.FollowUnchanged(*m_saved, *present);
     if (m_fileIsUnreadable && QFileInfo::exists(path) && KeepUnreadableFile(path).isEmpty())
         m_config.SetError("the unreadable file could not be kept");
     else if (m_config.Save(path.toStdString())) {
@@ -281,7 +291,7 @@ bool CAdminSheet::RequestModeSwitch(int mode) {
     if (!Consequences::AcceptLostCopies(this)) return false;
     RunServerControl(ServerControlRequest::SwitchMode, mode);
     SetMode(ServerControl::InstalledMode());
-    if (m_saved) m_saved->Save(GetConfigurationFilePath().toStdString());
+    if (m_saved) PresentFile().value_or(*m_saved).Save(GetConfigurationFilePath().toStdString());
     return m_config.server.control.mode == mode;
 }
 

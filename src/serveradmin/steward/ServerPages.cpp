@@ -180,6 +180,13 @@ void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
     }
 }
 
+// A database without an entry lies in the imagebox. It does not move along with that one.
+void CAdminPageServerGeneral::OnApply() {
+    if (FieldOf("imagebox").IsTouched() && Configuration().server.general.database.empty())
+        FieldOf("database").shown = {};
+    CSettingsPage::OnApply();
+}
+
 bool CAdminPageServerGeneral::OnKillActive() {
     if (!CSettingsPage::OnKillActive() || !IsPortUsable()) return false;
     // The server starts with no other folders.

@@ -7,6 +7,7 @@ class CAdminPageServerGeneral : public CSettingsPage {
 public:
     explicit CAdminPageServerGeneral(CAdminSheet* sheet);
     bool OnKillActive() override;
+    void OnApply() override;
 
 private:
     static QList<SettingRow> Rows(CAdminPageServerGeneral* page);
