@@ -19,12 +19,12 @@ bool TFormSizePos::IsOnDesktop(const QList<QRect>& workAreas) const {
 
 void TFormSizePos::CenterOnMainScreen(const QRect& workArea) {
     if (std::abs(Height) < workArea.height()) {
-        Top = (workArea.height() - Height) / 2;
+        Top = workArea.y() + (workArea.height() - Height) / 2;
     } else {
         Top = workArea.y();
         Height = workArea.height();
     }
-    Left = std::abs(Width) < workArea.width() ? (workArea.width() - Width) / 2 : workArea.x();
+    Left = workArea.x() + std::max(0, (workArea.width() - std::abs(Width)) / 2);
 }
 
 std::array<TFormSizePos*, 11> TAppForms::Forms() {

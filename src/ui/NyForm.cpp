@@ -19,6 +19,7 @@ TNyForm* LogWindowForm = nullptr;
 
 namespace {
 
+constexpr int titleBar = 32;             // at most; nobody tells before the window is there
 constexpr int placeDelay = 300;          // ms after the last move or change of size
 constexpr int screensSettleDown = 2000;  // ms after a monitor came or went
 enum WindowState { Normal, Minimized, Maximized };
@@ -40,6 +41,19 @@ QList<QRect> workAreas() {
     QList<QRect> areas;
     for (const QScreen* screen : QApplication::screens()) areas << screen->availableGeometry();
     return areas;
+}
+
+// The work area of a window's screen, or of all that it covers by a good part: the viewer can lie over two.
+QRect areaOf(const QRect& window) {
+    QRect whole, most;
+    for (const QRect& area : workAreas()) {
+        const QRect common = area & window;
+        if (common.width() >= window.width() / 4 && common.height() >= window.height() / 4) whole |= area;
+        if (most.isNull() ||
+            common.width() * common.height() > (most & window).width() * (most & window).height())
+            most = area;
+    }
+    return whole.isNull() ? most : whole;
 }
 
 QScreen* nearestScreen(const QPoint& point) {
@@ -268,11 +282,14 @@ void TNyForm::RestoreFormSizePos() {
         place.CenterOnMainScreen(QApplication::primaryScreen()->availableGeometry());
         m_screensChanged.start();
     }
-    QRect desktop;
-    for (const QRect& area : workAreas()) desktop |= area;
-    if (place.Width > 0 && place.Height > 0)
-        resize(QSize(place.Width, place.Height).boundedTo(desktop.size()));
-    if (placed) move(place.Left, place.Top);
+    const QSize size = place.Width > 0 && place.Height > 0 ? QSize(place.Width, place.Height) : this->size();
+    const QRect area = areaOf({placed ? QPoint(place.Left, place.Top) : pos(), size});
+    const QSize room = area.size() - QSize(0, titleBar);
+    if (place.Width > 0 && place.Height > 0) resize(size.boundedTo(room));
+    const QSize free = room - this->size();
+    if (placed)
+        move(qBound(area.x(), place.Left, area.x() + qMax(0, free.width())),
+             qBound(area.y(), place.Top, area.y() + qMax(0, free.height())));
 }
 
 void TNyForm::RestoreWindowState() {
