@@ -97,9 +97,14 @@ void LayoutCommands::addGrids() {
     CommandTable& commands = m_parts.commands;
     commands.AddMenu(menu, "Layout", ToolsMenu);
     commands.AddSeparator(menu, "Series", "SERIES1");
+    // Captions and users' keys know a grid by its place among the offered ones; the menu has them in order.
     const QList<QPoint>& grids = OfferedGrids();
-    for (int number = 1; number <= grids.size(); ++number) {
-        const QPoint grid = grids[number - 1];
+    QList<QPoint> sorted = grids;
+    std::sort(sorted.begin(), sorted.end(), [](const QPoint& one, const QPoint& other) {
+        return std::pair(one.x(), one.y()) < std::pair(other.x(), other.y());
+    });
+    for (const QPoint& grid : std::as_const(sorted)) {
+        const qsizetype number = grids.indexOf(grid) + 1;
         commands.Add(
             {.names = {"SVMenuItem" + QString::number(number)},
              .caption = QStringLiteral("%1X%2").arg(grid.x()).arg(grid.y()),

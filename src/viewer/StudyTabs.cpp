@@ -36,8 +36,10 @@ void StudyTabs::UpdateStudyTabs() {
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(m_studies.StudyUid(index));
         const bool lacksImages = part && part->IsBroken();
         if (index == count()) addTab({});
-        setTabText(index, AsCaption(caption));
-        setTabIcon(index, lacksImages ? NyIcon("partial") : QIcon());
+        // Each of these lays out all tabs, and this runs whenever a study has been read.
+        if (const QString text = AsCaption(caption); tabText(index) != text) setTabText(index, text);
+        if (tabIcon(index).isNull() == lacksImages)
+            setTabIcon(index, lacksImages ? NyIcon("partial") : QIcon());
         const QString hint = TNyLocalize::Localize("StudyPartial", "Not all images are here");
         setTabToolTip(index, ToolTipText(lacksImages ? caption + '\n' + hint : caption));
         setTabData(index, m_studies.StudyUid(index));

@@ -53,6 +53,7 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     SetCaption(TNyLocalize::Localize("Thumbnails", "Thumbnails"));
     SeriesScrollBox->setObjectName("SeriesScrollBox");
     SeriesScrollBox2->setObjectName("SeriesScrollBox2");
+    for (QWidget* strip : {SeriesScrollBox, SeriesScrollBox2}) strip->setAccessibleName("Thumbnails");
     SeriesScrollBox2->hide();
     sbQuery = new QToolButton;
     sbQuery->setObjectName("sbQuery");

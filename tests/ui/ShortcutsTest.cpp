@@ -125,5 +125,8 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     grid->selectRow(0);
     form.findChild<QPushButton*>("btnDelete")->click();
     EXPECT_EQ(keys.Count(), 0);
-    EXPECT_EQ(grid->rowCount(), 0);
+    ASSERT_EQ(grid->rowCount(), 2) << "the window's own keys";
+    EXPECT_EQ(grid->item(0, 1)->text() + grid->item(0, 2)->text(), "F6Presets");
+    EXPECT_EQ(grid->item(1, 0)->text() + grid->item(1, 2)->text(), "CtrlOff");
+    EXPECT_EQ(grid->item(0, 0)->flags(), Qt::NoItemFlags);
 }

@@ -145,7 +145,26 @@ void TKeyboardForm::FillGrid() {
         for (int column = 0; column < texts.size(); ++column)
             ShortCutsGrid->setItem(row, column, new QTableWidgetItem(texts[column]));
     }
+    AddBuiltIn();
     ShortCutsGrid->resizeColumnsToContents();
+}
+
+// Muted, for nobody can delete them.
+void TKeyboardForm::AddBuiltIn() {
+    for (QAbstractButton* additional : m_rgAddKeys->buttons())
+        for (const QString& name : TShortCuts::FillKeyList()) {
+            const int key = TShortCuts::GetKeyValue(name), addKey = m_rgAddKeys->id(additional);
+            const QString use = m_commands->UseOf(TShortCuts::ToSequence(key, addKey));
+            if (use.isEmpty() || m_shortCuts->FindShortCut(key, addKey)) continue;
+            const int row = ShortCutsGrid->rowCount();
+            ShortCutsGrid->insertRow(row);
+            const QStringList texts{additional->text(), KeyName(key), use};
+            for (int column = 0; column < texts.size(); ++column) {
+                auto* item = new QTableWidgetItem(texts[column]);
+                item->setFlags(Qt::NoItemFlags);
+                ShortCutsGrid->setItem(row, column, item);
+            }
+        }
 }
 
 QAction* TKeyboardForm::SelectedFunction() const {

@@ -23,6 +23,7 @@ private:
     QString KeyName(int key) const;
     void FillFunctions();
     void FillGrid();
+    void AddBuiltIn();
     QAction* SelectedFunction() const;
 
     CommandTable* m_commands;
