@@ -439,11 +439,21 @@ void TModifyDcmForm::btnAnonymizeClick() {
 }
 
 void TModifyDcmForm::btnSplitClick() {
-    if (m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID)
-        m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
+    if (m_studyValues->Value(Tag::StudyInstanceUID) == FStudy.StudyInstanceUID) {
+        m_splitUid = GenerateUID(2);
+        m_studyValues->SetValue(Tag::StudyInstanceUID, m_splitUid);
+    }
     m_splits = true;
     btnAcceptClick();
     m_splits = false;
+    if (!m_isWorking) TakeSplitBack();
+}
+
+// "Accept" means the study as it is.
+void TModifyDcmForm::TakeSplitBack() {
+    if (!m_splitUid.isEmpty() && m_studyValues->Value(Tag::StudyInstanceUID) == m_splitUid)
+        m_studyValues->SetValue(Tag::StudyInstanceUID, FStudy.StudyInstanceUID);
+    m_splitUid.clear();
 }
 
 void TModifyDcmForm::btnAcceptClick() {
@@ -625,6 +635,7 @@ void TModifyDcmForm::RunEnded(ModificationRun::Outcome outcome, const QString& t
     ShowWork(false);
     if (outcome == ModificationRun::Done) return accept();
     if (outcome == ModificationRun::Failed) {
+        TakeSplitBack();
         ShowMessage(this, {.text = TNyLocalize::Localize("ModifyFailed", "Nothing was modified."),
                            .details = text,
                            .type = QMessageBox::Critical});
@@ -634,7 +645,7 @@ void TModifyDcmForm::RunEnded(ModificationRun::Outcome outcome, const QString& t
                            .type = QMessageBox::Warning,
                            .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes) {
         GetLogger()->Log(LOG_WARNING, "Modify", "User chose to abort the modification.");
-        return;
+        return TakeSplitBack();
     }
     GetLogger()->Log(LOG_WARNING, "Modify", "User chose to go on.");
     ShowWork(true);
