@@ -40,14 +40,11 @@ void TStudyBrowserForm::miAppendSelectionInViewerClick() {
 void TStudyBrowserForm::StudyRowClicked(const QModelIndex& row) {
     if (m_parts.list->IsHeading(row) || ScanRuns()) return;
     if (m_parts.list->PlaceOf(row).image >= 0) return Commands()->Find("miPreview")->trigger();
-    m_parts.list->TickOnlyRow(row);
     ViewerButtonClick();
 }
 
 void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
-    // The menu is about the row under the pointer.
-    const QModelIndex row = m_parts.table->currentIndex().siblingAtColumn(colModality);
-    if (row.data(Qt::CheckStateRole).toInt() == Qt::Unchecked) m_parts.list->TickOnlyRow(row);
+    m_parts.table->Choose(m_parts.table->currentIndex());  // the menu is about the row under the pointer
     m_actions->StudyPopup()->popup(position);
 }
 
@@ -220,6 +217,7 @@ void TStudyBrowserForm::BringToFront() {
 
 void TStudyBrowserForm::FoldPatientList() {
     m_foldedWhileEmpty.removeAll(fpPatientList);
+    m_foldsByWidth = false;
     fpPatientList->Collaps();
 }
 

@@ -41,6 +41,7 @@ void BrowserPages::AllowMail() {
 QWidget* BrowserPages::MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry) {
     auto* list = new QListWidget;
     list->setObjectName(listName);
+    list->setAccessibleName(onlyEntry.isEmpty() ? "Archives" : "Imagebox");
     list->setProperty("framed", true);
     list->setProperty("translated", false);
     if (!onlyEntry.isEmpty()) {
@@ -77,6 +78,10 @@ void BrowserPages::FillArchives() {
         auto* entry = new QListWidgetItem(name, CheckListBox1);
         entry->setCheckState(ticked.contains(name) ? Qt::Checked : Qt::Unchecked);
     }
+}
+
+bool BrowserPages::HasArchives() const {
+    return CheckListBox1->count() > 0;
 }
 
 QStringList BrowserPages::TickedArchives() const {

@@ -29,6 +29,7 @@ public:
 
     /// The archives of the settings; those that were ticked stay so.
     void FillArchives();
+    bool HasArchives() const;
     QStringList TickedArchives() const;
     void TickOnlyArchive(const QString& name);
     void RestoreSettings(const TCustomSettings& settings);

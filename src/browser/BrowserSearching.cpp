@@ -24,6 +24,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "dicom/PersonNames.h"
+#include "network/forms/RequestErrors.h"
 #include "ui/CommandTable.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
@@ -192,14 +193,20 @@ void TStudyBrowserForm::SearchEnded() {
 
 void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStringList& problems) {
     SearchEnded();
-    ShowStatus(
-        TNyLocalize::Localize("StatusSearched", "%s: search finished").replace("%s", archives.join(", ")));
-    if (problems.isEmpty()) return;
+    if (problems.isEmpty())
+        return ShowStatus(TNyLocalize::Localize("StatusSearched", "%s: search finished")
+                              .replace("%s", archives.join(", ")));
+    const QString text = TNyLocalize::Localize("StatusNotSearched", "Not searched: %s")
+                             .replace("%s", m_parts.search->Failed().join(", "));
+    QStringList reasons;
+    for (const QString& problem : problems) reasons << LocalizedNodeReason(problem);
+    m_emptyReason = text + "\n\n" + reasons.join('\n');
+    ShowStatus(text);
     // What follows the search does not wait for the user's answer.
-    QTimer::singleShot(0, this, [this, problems] {
+    QTimer::singleShot(0, this, [this, reasons] {
         ShowMessage(this,
                     {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
-                     .details = problems.join('\n'),
+                     .details = reasons.join('\n'),
                      .type = QMessageBox::Warning});
     });
 }

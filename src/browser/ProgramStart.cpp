@@ -204,7 +204,8 @@ void ProgramStart::EndForSystem() {
     m_isEndedBySystem = true;
     m_viewer->StoreFindings();
     m_unanswered.start();
-    if (m_browser->close()) return;
+    const bool works = m_browser->IsWorking();  // then nobody has refused the end: it only has to wait
+    if (m_browser->close() || works) return;
     m_unanswered.stop();
     m_isEndedBySystem = m_isClosed;
 }

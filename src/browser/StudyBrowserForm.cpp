@@ -100,6 +100,7 @@ void TStudyBrowserForm::MakeWidgets() {
     m_parts.list = new StudyTableModel(this);
     m_parts.table = new StudyTable(m_parts.list);
     m_parts.table->setObjectName("vstStudyTable");
+    m_parts.table->setAccessibleName("Studies");
     m_parts.patients = new PatientTableModel(this);
     m_parts.pages = new BrowserPages;
     m_parts.mask = new SearchMask;
@@ -107,6 +108,7 @@ void TStudyBrowserForm::MakeWidgets() {
 
     vstPatientTable = new PatientTable(m_parts.patients);
     vstPatientTable->setObjectName("vstPatientTable");
+    vstPatientTable->setAccessibleName("Patients");
     fpPatientList = new TFoldPanel(TFoldOrientation::foHorizontal);
     fpPatientList->setObjectName("fpPatientList");
     fpPreviews = new PreviewPanel(m_parts.table, m_parts.list);
@@ -183,6 +185,15 @@ void TStudyBrowserForm::LayOut() {
 void TStudyBrowserForm::Connect() {
     ConnectTables();
     connect(m_parts.mask, &SearchMask::SearchWanted, this, &TStudyBrowserForm::suchenClick);
+    connect(m_parts.mask, &SearchMask::ResultsWanted, this, [this] {
+        if (m_parts.list->Count() == 0) return;
+        m_parts.table->setFocus();
+        m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
+    });
+    // What another program has asked for stands in no field but its numbers.
+    connect(m_parts.mask, &SearchMask::Cleared, this, [this] {
+        if (DatabaseIsActive() && m_parts.search->IsExact()) PerformSearch(false);
+    });
     connect(m_parts.mask, &SearchMask::StatusChanged, this, [this] {
         m_parts.list->SetStatusFilter(m_parts.mask->Status());
         UpdateWelcome();
@@ -203,6 +214,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_watch, &DatabaseWatch::StudiesChanged, this, &TStudyBrowserForm::StudiesChanged);
     connect(m_watch, &DatabaseWatch::StudiesChanged, this,
             [](const QStringList& studies) { Archive::Instance().LookAgainAtParts(studies); });
+    connect(m_watch, &DatabaseWatch::CountsChanged, m_parts.table->viewport(), qOverload<>(&QWidget::update));
     connect(m_watch, &DatabaseWatch::ImagesReceived, this, &TStudyBrowserForm::ImagesReceived);
     connect(m_watch, &DatabaseWatch::ImagesReceived, this,
             [this](const QString&, int, int added) { emit ImagesStored(added); });
@@ -281,7 +293,10 @@ void TStudyBrowserForm::ConnectTables() {
 void TStudyBrowserForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->StudyBrowserForm;
     ShortCuts = std::make_unique<TShortCuts>(GetInfo()->CommonAppDataDir() + "ShortCuts.ini");
-    GetInfo()->Observers()->AddDicomSettingsObserver(this, [this] { m_parts.pages->FillArchives(); });
+    GetInfo()->Observers()->AddDicomSettingsObserver(this, [this] {
+        m_parts.pages->FillArchives();
+        UpdateWelcome();
+    });
 }
 
 void TStudyBrowserForm::InitializeControls() {
@@ -296,8 +311,11 @@ void TStudyBrowserForm::InitializeControls() {
     vstPatientTable->RestoreColumns(patients);
     fpPatientList->SetLastDim(qMax(patients.PanelWidth > 0 ? patients.PanelWidth : leftWidth,
                                    fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth()));
+    m_foldsByWidth = patients.PanelWidth == 0;
     fpPatientList->SetFoldStatus(patients.PanelIsExpanded ? TFoldStatus::fsExpanded
                                                           : TFoldStatus::fsCollapsed);
+    connect(fpPatientList, &TFoldPanel::OnFoldClick, this, [this] { m_foldsByWidth = false; });
+    connect(m_columns, &QSplitter::splitterMoved, this, [this] { m_foldsByWidth = false; });
     fpPreviews->SetLastDim(local.PreviewPanelHeight > 0 ? local.PreviewPanelHeight : previewHeight);
     fpPreviews->SetFoldStatus(local.PreviewPanelExpanded ? TFoldStatus::fsExpanded
                                                          : TFoldStatus::fsCollapsed);
@@ -339,6 +357,25 @@ void TStudyBrowserForm::changeEvent(QEvent* event) {
     if (event->type() == QEvent::ActivationChange && isActiveWindow()) Commands()->Refresh();
 }
 
+// Until somebody has chosen, the patients leave their room to the studies where that is scarce.
+void TStudyBrowserForm::FoldByWidth() {
+    constexpr int wide = 1500;
+    if (!m_foldsByWidth || m_foldedWhileEmpty.contains(fpPatientList) || !isVisible()) return;
+    const TFoldStatus wanted = width() < wide ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded;
+    if (fpPatientList->isCollapsed() != (wanted == TFoldStatus::fsCollapsed))
+        fpPatientList->SetFoldStatus(wanted);
+}
+
+void TStudyBrowserForm::resizeEvent(QResizeEvent* event) {
+    TNyForm::resizeEvent(event);
+    FoldByWidth();
+}
+
+void TStudyBrowserForm::showEvent(QShowEvent* event) {
+    TNyForm::showEvent(event);
+    FoldByWidth();
+}
+
 // The folder tree needs more room than the lists of the other pages.
 void TStudyBrowserForm::PageShown() {
     const BrowserPage page = m_parts.pages->Page();
@@ -367,7 +404,7 @@ void TStudyBrowserForm::UpdateLanguage() {
     m_parts.pages->findChild<QListWidget*>("CheckListBox2")
         ->item(0)
         ->setText(TNyLocalize::Localize("LocalImagebox", "Imagebox"));
-    FitCaptions(m_parts.table->header(), colDescription);
+    m_parts.table->FitColumns();
     FitCaptions(vstPatientTable->header());
     GivePatientsRoom();
     StatusBar1->UpdateTexts();
@@ -468,6 +505,7 @@ void TStudyBrowserForm::UpdateWelcome() {
     if (m_parts.list->Count() > 0 && !m_foldedWhileEmpty.isEmpty()) {
         GivePatientsRoom();
         for (TFoldPanel* panel : std::exchange(m_foldedWhileEmpty, {})) panel->Expand();
+        FoldByWidth();
     }
     const bool first = m_parts.pages->Page() == BrowserPage::Database && Archive::Instance().IsOpen() &&
                        Archive::Instance().IsEmpty();
@@ -483,7 +521,10 @@ void TStudyBrowserForm::UpdateWelcome() {
 QString TStudyBrowserForm::EmptyListText() const {
     if (!m_emptyReason.isEmpty()) return m_emptyReason;
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Network)
-        return TNyLocalize::Localize("AskArchives", "Tick an archive and search for studies");
+        return m_parts.pages->HasArchives()
+                   ? TNyLocalize::Localize("AskArchives", "Tick an archive and search for studies")
+                   : TNyLocalize::Localize("EnterArchive",
+                                           "Enter an archive under \"Settings\", \"DICOM configuration\"");
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Filesystem)
         return TNyLocalize::Localize("ChooseFolder", "Choose a folder and press Enter, or drop files here");
     if (m_parts.list->HidesStudies())
@@ -550,8 +591,10 @@ void TStudyBrowserForm::FormClose() {
     m_parts.table->KeepColumns(*GetInfo()->GetStudytableSettings());
     TPatientTableSettings& patients = *GetInfo()->GetPatientTableSettings();
     vstPatientTable->KeepColumns(patients);
-    patients.PanelWidth = fpPatientList->LastDim();
-    patients.PanelIsExpanded = fpPatientList->isExpanded() || m_foldedWhileEmpty.contains(fpPatientList);
+    if (!m_foldsByWidth) {
+        patients.PanelWidth = fpPatientList->LastDim();
+        patients.PanelIsExpanded = fpPatientList->isExpanded() || m_foldedWhileEmpty.contains(fpPatientList);
+    }
     m_parts.mask->KeepSettings(*GetInfo()->GetCustomSettings());
     m_parts.pages->KeepSettings(*GetInfo()->GetCustomSettings());
     TLocalSettings& local = *GetInfo()->GetLocalSettings();

@@ -146,6 +146,8 @@ protected:
     void closeEvent(QCloseEvent* event) override;
     void reject() override { close(); }
     void changeEvent(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
@@ -181,6 +183,7 @@ private:
     void PageShown();
     void UpdateWelcome();
     void GivePatientsRoom();
+    void FoldByWidth();
     void FoldWhileEmpty();
     void ReadServerConfiguration();
     QString EmptyListText() const;
@@ -213,6 +216,7 @@ private:
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
     QList<TFoldPanel*> m_foldedWhileEmpty;
+    bool m_foldsByWidth = false;             ///< the patient list; nobody has folded or opened it yet
     QList<std::function<bool()>> m_workers;  ///< whether a window works
     bool m_nothingAsked = true;              ///< since the page was chosen
     QString m_emptyReason;                   ///< of the list, when another program's call has emptied it

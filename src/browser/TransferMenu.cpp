@@ -1,18 +1,50 @@
 #include "browser/TransferMenu.h"
 
+#include <algorithm>
+
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
 #include "imageview/ReadingData.h"
 #include "network/RetrieveJob.h"
 #include "network/SendFiles.h"
+#include "picture/StudyCaption.h"
+#include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/ViewerForm.h"
+
+namespace {
+
+// "Lindqvist, Maren: MR 14/05/2025, 1 of 3 series", or how many of whom.
+QString whatGoes(const TArrStudyInfo& studies) {
+    QSet<QString> patients;
+    for (const TStudyInfo& study : studies)
+        patients.insert(study.PatientID + '\n' + study.PatientName + '\n' + study.PatientBD);
+    if (patients.size() > 1)
+        return FillPlaceholders(TNyLocalize::Localize("SendStudies", "%d studies, %d patients"),
+                                {QString::number(studies.size()), QString::number(patients.size())});
+    const TStudyInfo first = studies.value(0);
+    const QString name = ShownName(first.PatientName) + ": ";
+    if (studies.size() > 1)
+        return name + FillPlaceholders(TNyLocalize::Localize("SendStudiesOfOne", "%d studies"),
+                                       {QString::number(studies.size())});
+    const QString study = name + ImageModalities(first) + ' ' + FormatDicomDate(first.StudyDate);
+    const auto ticked = std::count_if(first.Series.begin(), first.Series.end(),
+                                      [](const TSeriesInfo& series) { return series.Checked; });
+    if (first.Checked != TriStateCheck::Mix) return study;
+    return study + ", " +
+           FillPlaceholders(TNyLocalize::Localize("SendSeries", "%d of %d series"),
+                            {QString::number(ticked), QString::number(first.Series.size())});
+}
+
+}  // namespace
 
 TransferMenu::TransferMenu(const BrowserParts& parts, QWidget* parent) : QMenu(parent), m_parts(parts) {
     setObjectName("TransferPopup");
@@ -33,6 +65,10 @@ void TransferMenu::ShowFor(const QPoint& position, std::function<void(const QStr
 
 void TransferMenu::Fill() {
     clear();
+    if (m_kind == TransferKind::CheckedStudies && !m_send && m_parts.list->TickedCount() > 0) {
+        addAction(AsCaption(whatGoes(m_parts.list->TickedStudies())))->setEnabled(false);
+        addSeparator();
+    }
     const QStringList nodes = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetReceivingNodeNames();
     for (const QString& node : nodes)
         connect(addAction(AsCaption(node)), &QAction::triggered, this,

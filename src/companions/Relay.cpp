@@ -37,27 +37,18 @@ int startViewer(const QStringList& parameters) {
     return Program::start(path, {}, &error) ? 0 : fail(error);
 }
 
-int showUsage() {
-    QTextStream(stdout) << "Relay opens studies in the viewer, and starts it when it does not run.\n\n"
-                           "  pid ID           the studies of this patient\n"
-                           "  acc NUMBER...    the studies with these accession numbers, up to 10\n"
-                           "  suid UID...      the studies with these UIDs, up to 10\n"
-                           "  load PATH...     files or folders, up to 10\n"
-                           "  g FILE           the patient whom a GDT file names\n"
-                           "  app              beside those that are open\n"
-                           "  i                opens the import window for the patient\n"
-                           "  /background      leaves the windows where they are\n"
-                           "  /debug           tells what is done\n";
-    return 0;
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     const QStringList parameters = application.arguments().mid(1);
-    for (const char* help : {"help", "-help", "?"})
-        if (parameters.size() == 1 && TRemoteCall::HasSwitch(parameters, help)) return showUsage();
+    if (TRemoteCall::AsksForHelp(parameters)) {
+        QTextStream(stdout) << "Relay opens studies in the viewer, and starts it when it does not run.\n\n"
+                            << TRemoteCall::Usage
+                            << "  /background      leaves the windows where they are\n"
+                               "  /debug           tells what is done\n";
+        return 0;
+    }
     TLogger::getInstance()->SetDailyFile(TConfig::GetInstance()->GetInfo()->LogDir(), "Relay");
     TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
     int status = 1;

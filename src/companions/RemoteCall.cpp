@@ -51,6 +51,20 @@ quint32 waitForViewer(int waitMs) {
 
 }  // namespace
 
+const char TRemoteCall::Usage[] =
+    "  pid ID           the studies of this patient\n"
+    "  acc NUMBER...    the studies with these accession numbers, up to 10\n"
+    "  suid UID...      the studies with these UIDs, up to 10\n"
+    "  load PATH...     files or folders, up to 10\n"
+    "  g FILE           the patient whom a GDT file names\n"
+    "  app              beside those that are open\n"
+    "  i                opens the import window for the patient\n";
+
+bool TRemoteCall::AsksForHelp(const QStringList& parameters) {
+    if (parameters.size() != 1) return false;
+    return HasSwitch(parameters, "help") || HasSwitch(parameters, "-help") || HasSwitch(parameters, "?");
+}
+
 bool TRemoteCall::HasSwitch(const QStringList& parameters, const QString& name) {
     return std::any_of(parameters.begin(), parameters.end(),
                        [&](const QString& parameter) { return isSwitch(parameter, name); });

@@ -31,6 +31,10 @@ public:
     /// The viewer's program file.
     static QString GetApplicationPath();
 
+    /// Whether "--help" or the like is all that was given; and a line for each parameter.
+    static bool AsksForHelp(const QStringList& parameters);
+    static const char Usage[];
+
     /// Whether one of the parameters is this switch, with "/" or "-", in any case.
     static bool HasSwitch(const QStringList& parameters, const QString& name);
 };

@@ -1,6 +1,7 @@
 // The viewer: study browser and diagnostic window. A second call hands its command line to the viewer that
 // runs.
 #include <QApplication>
+#include <QFile>
 #include <QMessageBox>
 #include <QTextStream>
 #include <clocale>
@@ -77,6 +78,13 @@ int runViewer(int argc, char** argv) {
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
     qputenv("TCP_NODELAY", "1");  // for the DICOM toolkit, while there is one thread
+    QStringList parameters;
+    for (int i = 1; i < argc; ++i) parameters << QFile::decodeName(argv[i]);
+    if (TRemoteCall::AsksForHelp(parameters)) {
+        QTextStream(stdout) << "Shows studies: those of its list, or what these name.\n\n"
+                            << TRemoteCall::Usage;
+        return 0;
+    }
     Edition::Begin();
     QString error;
     if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);

@@ -361,6 +361,67 @@ TEST_F(Browser, ShowsWhatArrivesWhenItFitsTheSearch) {
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
 }
 
+TEST_F(Browser, JoinedSearchesStayTogetherWhenTheDatabaseChanges) {
+    Import("Holm^Ida", "1");
+    Import("Berg^Maja", "2");
+    Import("Cox^Tom", "3");
+    ASSERT_TRUE(until([&] { return Names().size() == 3; }));
+    Type("edPatientName", "Holm");
+    form->findChild<QLineEdit*>("edPatientName")->setText("B");
+    form->PerformSearch(false, true);
+    const QStringList both{"Berg, Maja", "Holm, Ida"};
+    EXPECT_EQ(Names(), both);
+    List().TickAll(true);
+    form->RefreshDatabaseView();
+    EXPECT_EQ(Names(), both);
+    EXPECT_EQ(List().TickedCount(), 2);
+    Import("Holmes^Eve", "4");
+    EXPECT_TRUE(until([&] { return Names().size() == 3; })) << "it belongs to the first search";
+}
+
+TEST_F(Browser, TheSendMenuBeginsWithWhatGoes) {
+    AddNode("Main", 104);
+    Import("Holm^Ida", "1");
+    Import("Holm^Ida", "1");
+    Import("Berg^Maja", "2");
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    const auto heading = [&](const QStringList& studies) {
+        List().TickOnly(studies);
+        auto* menu = form->findChild<QMenu*>("TransferPopup");
+        form->ShowTransferPopup(TransferKind::CheckedStudies);
+        menu->hide();
+        const QAction* first = menu->actions().value(0);
+        EXPECT_FALSE(first->isEnabled());
+        return first->text();
+    };
+    QStringList ofIda, all;
+    for (const TStudyInfo& study : List().Studies()) {
+        all << study.StudyInstanceUID;
+        if (study.PatientID == "1") ofIda << study.StudyInstanceUID;
+    }
+    EXPECT_TRUE(heading(ofIda.first(1)).startsWith("Holm, Ida: CT ")) << heading(ofIda).toStdString();
+    EXPECT_EQ(heading(ofIda), "Holm, Ida: 2 studies");
+    EXPECT_EQ(heading(all), "3 studies, 2 patients");
+}
+
+TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.accessionNumber = "A77";
+    ASSERT_FALSE(ImportFileToDatabase(phantom.write(installation.path("a"))[0], false).isEmpty());
+    Import("Berg^Maja", "2");
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    TCommandLineParser line;
+    line.SetCommandLine(QStringList({" /acc", "A77", ""}).join(QChar(0x7F)));
+    OutsideCalls(form.get()).RemoteOpenStudy(line, false);
+    EXPECT_EQ(List().Count(), 1);
+    EXPECT_EQ(form->findChild<QLineEdit*>("edAccNumber")->text(), "A77");
+    form->findChild<QPushButton*>("ClearFieldsBtn")->click();
+    EXPECT_EQ(List().Count(), 2);
+    QTest::keyClick(form->findChild<QLineEdit*>("edPatientName"), Qt::Key_Down);
+    EXPECT_EQ(form->Parts().table->currentIndex().row(), 0);
+}
+
 TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1^X").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 3; }));
@@ -1473,6 +1534,18 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     EXPECT_EQ(askedBefore, QStringList("found"));
     EXPECT_EQ(Names(), QStringList("Smith, John"));
     EXPECT_EQ(answers.Asked(), QStringList("Not all archives could be searched."));
+    EXPECT_EQ(form->findChild<QLabel*>("lblStatusEvent")->text(), "Not searched: Night");
+    list->item(0)->setCheckState(Qt::Unchecked);
+    form->PerformSearch(false);
+    EXPECT_TRUE(until([&] {
+        for (const QLabel* label : form->Parts().table->findChildren<QLabel*>())
+            if (label->isVisible() && label->text().startsWith("Not searched: Night")) return true;
+        return false;
+    })) << "nobody takes it for an empty archive";
+    list->item(0)->setCheckState(Qt::Checked);
+    list->item(1)->setCheckState(Qt::Unchecked);
+    form->PerformSearch(false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
 
     // Series and images are asked for when their row is opened.
     const QModelIndex study = List().index(0, 0);

@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemModelTester>
+#include <QRegularExpression>
 #include <QSignalSpy>
+#include <QTest>
 
 #include "browser/studies/PatientTable.h"
 #include "browser/studies/SearchMask.h"
 #include "browser/studies/StudyTable.h"
 #include "browser/studies/StudyTableModel.h"
+#include "core/SettingsRecords.h"
 
 namespace {
 
@@ -199,6 +202,89 @@ TEST_F(StudyListTest, AHintTellsTheArchiveOfAStudyThatTwoHave) {
     for (const int row : {0, 1}) hints << list.index(row, colStatus).data(Qt::ToolTipRole).toString();
     hints.sort();
     EXPECT_EQ(hints, QStringList({"Main", "Night"}));
+}
+
+TEST_F(StudyListTest, ARowIsAStudyOfAnArchive) {
+    StudyTable table(&list);
+    TStudyInfo first = studyRow("1.1", "A"), second = first;
+    first.Server = "Main";
+    second.Server = "Night";
+    list.AppendStudies({first, second, first});
+    list.AppendStudies({second});
+    ASSERT_EQ(list.Count(), 2) << "what a second search finds again stands there already";
+    // Only the second archive has told its series when the images of one come.
+    list.SetSeries("1.1", "Night", seriesRow({"1.1.1"}));
+    list.SetImages("1.1", "Main", "1.1.1", {TImageInfo()});
+    list.SetImages("1.1", "Night", "1.1.1", {TImageInfo(), TImageInfo()});
+    const QModelIndex night = list.IndexOf(StudyTableModel::RowKey(second));
+    EXPECT_EQ(list.PlaceOf(night).study->Server, "Night");
+    EXPECT_EQ(list.rowCount(list.IndexOf(StudyTableModel::RowKey(second), "1.1.1")), 3);
+    table.expand(night);
+    table.setCurrentIndex(night);
+    list.AppendStudies({studyRow("1.0", "B")});
+    EXPECT_TRUE(table.isExpanded(list.IndexOf(StudyTableModel::RowKey(second))));
+    EXPECT_FALSE(table.isExpanded(list.IndexOf(StudyTableModel::RowKey(first))));
+    EXPECT_EQ(list.PlaceOf(table.currentIndex()).study->Server, "Night");
+    list.TickAll(true);
+    list.TickStudy("1.1", false);
+    EXPECT_EQ(Ticked(), QStringList("1.0"));
+}
+
+TEST_F(StudyListTest, AClickChoosesTheRowUntilSeveralAreTicked) {
+    StudyTable table(&list);
+    table.resize(1200, 300);
+    table.show();
+    list.SetStudies({studyRow("1", "A"), studyRow("2", "B"), studyRow("3", "C")});
+    list.SetSeries("2", {}, seriesRow({"2.1", "2.2"}));
+    table.expand(list.IndexOf("2"));
+    QStringList opened;
+    QObject::connect(&table, &StudyTable::Opened, &table, [&] { opened = Ticked(); });
+    const auto click = [&](const QModelIndex& row, Qt::KeyboardModifiers keys = {}) {
+        const QRect cell = table.visualRect(row.siblingAtColumn(colPatientName));
+        QTest::mouseClick(table.viewport(), Qt::LeftButton, keys, cell.center());
+        return Ticked();
+    };
+    list.TickStudy("1", true);
+    EXPECT_EQ(click(list.IndexOf("3")), QStringList("3"));
+    EXPECT_EQ(click(list.IndexOf("2", "2.1")), QStringList("2"));
+    EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::PartiallyChecked);
+    EXPECT_EQ(click(list.IndexOf("2")), QStringList("2"));
+    EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::Checked)
+        << "the study, not what was seen before";
+    list.ToggleTick(list.IndexOf("2", "2.1"));
+    click(list.IndexOf("2"));
+    EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::PartiallyChecked) << "unticked by hand";
+
+    list.TickOnly({"1", "3"});
+    EXPECT_EQ(click(list.IndexOf("2")), QStringList({"1", "3"}));
+    table.setCurrentIndex(list.IndexOf("3"));
+    QTest::keyClick(&table, Qt::Key_Return);
+    EXPECT_EQ(opened, QStringList({"1", "3"}));
+    table.setCurrentIndex(list.IndexOf("2"));
+    QTest::keyClick(&table, Qt::Key_Return);
+    EXPECT_EQ(opened, QStringList("2"));
+}
+
+TEST_F(StudyListTest, TheDescriptionIsSeenAndOnlyDraggedWidthsAreKept) {
+    StudyTable table(&list);
+    TStudyTableSettings settings;
+    table.RestoreColumns(settings);
+    const auto description = [&] { return table.header()->sectionViewportPosition(colDescription); };
+    for (const int width : {900, 1400, 2000}) {
+        table.resize(width, 300);
+        table.show();
+        EXPECT_LE(description() + table.header()->sectionSize(colDescription),
+                  std::max(width, table.header()->length()));
+        EXPECT_LE(description() + 100, table.viewport()->width()) << width;
+    }
+    table.KeepColumns(settings);
+    EXPECT_FALSE(settings.Columns.contains(QRegularExpression("[0-9]"))) << settings.Columns.toStdString();
+    table.header()->resizeSection(colPatientName, 333);
+    table.KeepColumns(settings);
+    EXPECT_TRUE(settings.Columns.contains("PatientName 333")) << settings.Columns.toStdString();
+    StudyTable next(&list);
+    next.RestoreColumns(settings);
+    EXPECT_EQ(next.header()->sectionSize(colPatientName), 333);
 }
 
 TEST(PatientList, FindsEachPatientInEveryOrder) {

@@ -1,7 +1,10 @@
 #include "browser/calls/GDTFileParser.h"
 
-#include <QFile>
+#include <QFileInfo>
+#include <QSemaphore>
 #include <QStringDecoder>
+#include <QTimer>
+#include <thread>
 
 #include "core/Texts.h"
 
@@ -70,9 +73,36 @@ void enter(const Line& line, const TBDTGDTSettings& fields, TStudyInfo* study) {
 }  // namespace
 
 TStudyInfo TGDTFileParser::GetStudyInfo(const QString& fileName, const TBDTGDTSettings& settings) {
+    constexpr qint64 largest = 1 << 20;
     TStudyInfo study;
     QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly)) return study;
+    const QFileInfo entry(fileName);
+    if (!entry.isFile() || entry.size() > largest || !file.open(QIODevice::ReadOnly)) return study;
     for (const Line& line : linesOf(decoded(file.readAll()))) enter(line, settings, &study);
     return study;
+}
+
+std::optional<TStudyInfo> TGDTFileParser::GetStudyInfoSoon(const QString& fileName,
+                                                           const TBDTGDTSettings& settings, QObject* owner,
+                                                           const std::function<void()>& again) {
+    constexpr int patience = 500, pause = 200;  // ms
+    struct Reading {
+        QSemaphore isDone;
+        TStudyInfo study;
+    };
+    const auto reading = std::make_shared<Reading>();
+    // A thread of its own: the program's end must not wait for a share that has gone.
+    std::thread([reading, fileName, settings] {
+        reading->study = GetStudyInfo(fileName, settings);
+        reading->isDone.release();
+    }).detach();
+    if (reading->isDone.tryAcquire(1, patience)) return reading->study;
+    auto* look = new QTimer(owner);
+    QObject::connect(look, &QTimer::timeout, owner, [look, reading, again] {
+        if (!reading->isDone.tryAcquire()) return;
+        look->deleteLater();
+        again();
+    });
+    look->start(pause);
+    return {};
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QString>
+#include <functional>
+#include <optional>
 
 #include "core/SettingsRecords.h"
 #include "database/StudyInfo.h"
@@ -9,6 +11,12 @@
 /// content. Which number means what stands in the settings.
 class TGDTFileParser {
 public:
-    /// The patient and study that the file names; an empty entry for a file that cannot be read.
+    /// The patient and study that the file names; an empty entry for a file that cannot be read, that is
+    /// none, or larger than a megabyte.
     static TStudyInfo GetStudyInfo(const QString& fileName, const TBDTGDTSettings& settings);
+    /// The same for the UI thread: nothing when the file's share does not answer at once. `again` is called
+    /// when it does.
+    static std::optional<TStudyInfo> GetStudyInfoSoon(const QString& fileName,
+                                                      const TBDTGDTSettings& settings, QObject* owner,
+                                                      const std::function<void()>& again);
 };

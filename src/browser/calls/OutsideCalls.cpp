@@ -117,7 +117,13 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
     const bool fromFile = parameters.IsParamPresent("g");
     if (fromFile) {
         const QString file = parameters.GetValueByParameterName("g");
-        const TStudyInfo patient = TGDTFileParser::GetStudyInfo(file, *info().GetBDTGDTSettings());
+        const auto later = [=, this, number = m_browser->Opening()->Number()] {
+            if (number == m_browser->Opening()->Number()) RemoteOpenStudy(parameters, append);
+        };
+        const auto read =
+            TGDTFileParser::GetStudyInfoSoon(file, *info().GetBDTGDTSettings(), m_browser, later);
+        if (!read) return CallEnd::Begun;
+        const TStudyInfo patient = *read;
         const QString& id = patient.PatientID;
         if (id.isEmpty()) {
             m_browser->Parts().mask->ClearSearchFilterMask();  // of the call before
@@ -146,7 +152,7 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         return CallEnd::Begun;
     const BrowserParts& parts = m_browser->Parts();
     parts.mask->ClearSearchFilterMask();
-    parts.mask->SetIdentities(keys.PatientIDs.value(0), {}, {});
+    parts.mask->SetIdentities(keys.PatientIDs.value(0), keys.AccessionNumbers.value(0), {});
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
     if (found == 0) return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
@@ -167,7 +173,8 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     if (std::all_of(paths.begin(), paths.end(), IsImportable) &&
         m_browser->Actions()->IsProvided("btnImport")) {
         QMetaObject::invokeMethod(
-            m_browser, [browser = m_browser, paths] { ShowImport(*browser, paths); }, Qt::QueuedConnection);
+            m_browser, [browser = m_browser, paths] { OfferToImport(*browser, paths); },
+            Qt::QueuedConnection);
         return CallEnd::Begun;
     }
     const auto again = [this, paths, append] { ImagesAsParameter(paths, append); };

@@ -216,7 +216,7 @@ void TLocaleSettingsForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
     Messages = LocalizeLines(
         objectName(), "Messages",
-        {"Do you really wish to delete the local database?",
+        {"Delete all studies with their images?",
          "You need to regenerate the database to complete the process of moving the imagebox/database. Would "
          "you like to do this now?"});
     const int chosen = cbCharacterSetBehavior->currentIndex();

@@ -209,8 +209,9 @@ void TLogForm::Clear() {
 void TLogForm::SaveLog() {
     const QString name = GetInfo()->GetApplicationName() + "_" +
                          QDateTime::currentDateTime().toString("yyyy-MM-dd_HHmm") + ".log";
-    const QString file = SaveFileName(this, TNyLocalize::Localize("SaveLog", "Save the log"),
-                                      GetInfo()->LogDir() + name, "Logfiles (*.log);;All (*)");
+    const QString file =
+        SaveFileName(this, TNyLocalize::Localize("SaveLog", "Save the log"), GetInfo()->LogDir() + name,
+                     TNyLocalize::Localize("LogFileTypes", "Logfiles (*.log);;All (*)"));
     if (file.isEmpty()) return;
     try {
         WriteFile(file, TheLog->toPlainText().toUtf8() + '\n');

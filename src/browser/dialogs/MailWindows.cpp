@@ -79,14 +79,13 @@ private:
     void Show(const TArrStudyInfo& studies) {
         if (studies.isEmpty()) return;
         SendForm()->SetStudies(studies);
-        ShowInside(*SendForm());
-        m_browser.UncheckAllStudiesAndUpdateFlags();
+        if (ShowInside(*SendForm()) == QDialog::Accepted) m_browser.UncheckAllStudiesAndUpdateFlags();
     }
 
     // Each time: window managers add their frame to the place of a window that comes back.
-    void ShowInside(TNyCustomForm& form) {
+    int ShowInside(TNyCustomForm& form) {
         form.CenterInRect(m_browser.GetAbsoluteClientRect());
-        form.ShowModal();
+        return form.ShowModal();
     }
 
     TStudyBrowserForm& m_browser;

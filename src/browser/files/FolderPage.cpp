@@ -36,6 +36,7 @@ FolderPage::FolderPage(QWidget* parent)
     edFileSystemPath->setAccessibleName("Folder");
     edFileSystemPath->installEventFilter(this);
     ShellTree->setObjectName("ShellTree");
+    ShellTree->setAccessibleName("Folders");
     ShellTree->setProperty("framed", true);
     ShellTree->setHeaderHidden(true);
     ShellTree->setDragEnabled(true);

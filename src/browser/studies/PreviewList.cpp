@@ -162,6 +162,7 @@ void PreviewModel::Take(int generation, int row, const QImage& picture) {
 
 PreviewList::PreviewList(PreviewModel* model, QWidget* parent) : QListView(parent) {
     setObjectName("lvPreviews");
+    setAccessibleName("Preview Icons");
     setModel(model);
     setItemDelegate(new PreviewDelegate(this));
     setFlow(LeftToRight);

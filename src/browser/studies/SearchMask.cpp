@@ -201,8 +201,10 @@ QWidget* SearchMask::MakeDayButtons() {
 
 QWidget* SearchMask::MakeSearchButtons() {
     auto* buttons = new TButtonRow;
-    connect(buttons->AddButton("ClearFieldsBtn", "Clear entries"), &QPushButton::clicked, this,
-            &SearchMask::ClearSearchFilterMask);
+    connect(buttons->AddButton("ClearFieldsBtn", "Clear entries"), &QPushButton::clicked, this, [this] {
+        ClearSearchFilterMask();
+        emit Cleared();
+    });
     QPushButton* search = buttons->AddMainButton("SearchAllBtn", "Search");
     search->setDefault(false);
     connect(search, &QPushButton::clicked, this, &SearchMask::SearchWanted);
@@ -334,7 +336,8 @@ bool SearchMask::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::KeyPress && qobject_cast<QLineEdit*>(target)) {
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Return || key == Qt::Key_Enter) emit SearchWanted();
-        return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
+        if (key == Qt::Key_Down) emit ResultsWanted();
+        return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape || key == Qt::Key_Down;
     }
     const bool isDrag = event->type() == QEvent::DragEnter || event->type() == QEvent::DragMove;
     if (!isDrag && event->type() != QEvent::Drop) return false;

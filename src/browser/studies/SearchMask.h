@@ -56,6 +56,8 @@ public:
 
 signals:
     void SearchWanted();
+    void Cleared();        ///< by the button
+    void ResultsWanted();  ///< Down in a text field
     void StatusChanged();
 
 protected:

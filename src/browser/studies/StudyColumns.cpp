@@ -8,28 +8,27 @@ namespace {
 
 // Marks and numbers of files that the list knows better stand in StudyTableModel.
 const StudyColumnInfo columns[] = {
-    {"Modality", "Modality", 100, [](const TStudyInfo& study) { return study.Modalities; }},
-    {"Status", "Status", 60, [](const TStudyInfo&) { return QString(); }},
-    {"PatientName", "Patient Name", 200, [](const TStudyInfo& study) { return study.PatientName; }},
-    {"PatientID", "Patient ID", 100, [](const TStudyInfo& study) { return study.PatientID; }},
-    {"BirthDate", "Date of Birth", 100, [](const TStudyInfo& study) { return study.PatientBD; },
+    {"Modality", "Modality", 116, [](const TStudyInfo& study) { return study.Modalities; }},
+    {"Status", "Status", 92, [](const TStudyInfo&) { return QString(); }},
+    {"PatientName", "Patient Name", 181, [](const TStudyInfo& study) { return study.PatientName; }},
+    {"PatientID", "Patient ID", 88, [](const TStudyInfo& study) { return study.PatientID; }},
+    {"BirthDate", "Date of Birth", 91, [](const TStudyInfo& study) { return study.PatientBD; },
      [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.PatientBD); }},
-    {"StudyDate", "Study Date", 100, [](const TStudyInfo& study) { return study.StudyDate; },
+    {"StudyDate", "Study Date", 88, [](const TStudyInfo& study) { return study.StudyDate; },
      [](const TStudyInfo& study, StudySortKeys& keys) {
          const QString date = keys.DateKey(study.StudyDate);
          return (date.isEmpty() ? QStringLiteral(" ") : date) + study.StudyTime;
      }},
-    {"Physician", "Referring Physician", 100, [](const TStudyInfo& study) { return study.PhysiciansName; }},
+    {"Physician", "Referring Physician", 144, [](const TStudyInfo& study) { return study.PhysiciansName; }},
     {"Description", "Study Description", 230, [](const TStudyInfo& study) { return study.StudyDescription; }},
-    {"Accession", "Accession No.", 100, [](const TStudyInfo& study) { return study.AccessionNumber; }},
-    {"Time", "Time", 100,
-     [](const TStudyInfo& study) { return FormatDicomTime(study.StudyTime, "HH:mm:ss"); },
+    {"Accession", "Accession No.", 103, [](const TStudyInfo& study) { return study.AccessionNumber; }},
+    {"Time", "Time", 65, [](const TStudyInfo& study) { return FormatDicomTime(study.StudyTime, "HH:mm:ss"); },
      [](const TStudyInfo& study, StudySortKeys&) { return study.StudyTime; }},
-    {"Sex", "Sex", 50, [](const TStudyInfo& study) { return study.PatientSex; }},
-    {"Registration", "Registration Date", 110, [](const TStudyInfo& study) { return study.RegistrationDate; },
+    {"Sex", "Sex", 40, [](const TStudyInfo& study) { return study.PatientSex; }},
+    {"Registration", "Registration Date", 123, [](const TStudyInfo& study) { return study.RegistrationDate; },
      [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.RegistrationDate); }},
-    {"Institution", "Institution", 180, [](const TStudyInfo& study) { return study.InstitutionName; }},
-    {"Images", "Images", 110, [](const TStudyInfo& study) { return study.NumberOfFiles; },
+    {"Institution", "Institution", 150, [](const TStudyInfo& study) { return study.InstitutionName; }},
+    {"Images", "Images", 74, [](const TStudyInfo& study) { return study.NumberOfFiles; },
      [](const TStudyInfo& study, StudySortKeys&) {
          return QString::number(study.NumberOfFiles.toInt()).rightJustified(10, '0');
      }},

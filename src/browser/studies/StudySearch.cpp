@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QPointer>
 #include <QSet>
+#include <algorithm>
 
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
@@ -88,35 +89,46 @@ void StudySearch::Cancel() {
 
 void StudySearch::SearchLocal(const TStudyInfo& filter, bool keepList) {
     Cancel();
-    m_lastLocal = filter;
-    m_lastKeys.reset();
-    SharedStudies found = Archive::Instance().Find(filter);
-    if (!keepList) return m_list->SetStudies(found);
-    QSet<QString> known;
-    for (const SharedStudy& study : m_list->AllStudies()) known.insert(study->StudyInstanceUID);
-    found.removeIf([&](const SharedStudy& study) { return known.contains(study->StudyInstanceUID); });
-    m_list->AppendStudies(found);
+    if (!keepList) {
+        m_filters.clear();
+        m_keys.reset();
+    }
+    m_filters << filter;
+    const SharedStudies found = Archive::Instance().Find(filter);
+    keepList ? m_list->AppendStudies(found) : m_list->SetStudies(found);
 }
 
 void StudySearch::SearchExactly(const TStudyKeys& keys) {
     Cancel();
-    m_lastKeys = keys;
+    m_filters.clear();
+    m_keys = keys;
     m_list->SetStudies(FindAgain());
 }
 
 SharedStudies StudySearch::FindAgain() const {
-    return m_lastKeys ? Archive::Instance().Find(*m_lastKeys) : Archive::Instance().Find(m_lastLocal);
+    SharedStudies found;
+    if (m_keys) found = Archive::Instance().Find(*m_keys);
+    for (const TStudyInfo& filter : m_filters) found << Archive::Instance().Find(filter);
+    if (m_filters.size() + m_keys.has_value() < 2) return found;
+    QSet<QString> known;
+    found.removeIf([&](const SharedStudy& study) {
+        const auto before = known.size();
+        known.insert(study->StudyInstanceUID);
+        return known.size() == before;
+    });
+    return found;
 }
 
 bool StudySearch::Fits(const QString& studyUid) const {
     const auto isAsked = [&](const auto& uids) { return uids.isEmpty() || uids.contains(studyUid); };
-    if (m_lastKeys) {
-        TStudyKeys one = *m_lastKeys;
-        if (!isAsked(one.StudyInstanceUIDs)) return false;
+    if (m_keys && isAsked(m_keys->StudyInstanceUIDs)) {
+        TStudyKeys one = *m_keys;
         one.StudyInstanceUIDs = {studyUid};
-        return !Archive::Instance().Find(one).isEmpty();
+        if (!Archive::Instance().Find(one).isEmpty()) return true;
     }
-    return !Archive::Instance().Find(m_lastLocal, studyUid).isEmpty();
+    return std::any_of(m_filters.begin(), m_filters.end(), [&](const TStudyInfo& filter) {
+        return !Archive::Instance().Find(filter, studyUid).isEmpty();
+    });
 }
 
 void StudySearch::SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,

@@ -44,7 +44,9 @@ public:
     void FindSeries(const TStudyInfo& study);
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
-    /// What the last local search would find now; what arrives is shown when it belongs to it.
+    /// Whether the list began with what a program has named.
+    bool IsExact() const { return m_keys.has_value(); }
+    /// What the local searches would find now; what arrives is shown when it belongs to them.
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
@@ -71,8 +73,8 @@ private:
     BackgroundRequest* NewRequest();
 
     StudyTableModel* m_list;
-    TStudyInfo m_lastLocal;
-    std::optional<TStudyKeys> m_lastKeys;  ///< the last local search was for these, and not with a filter
+    TArrStudyInfo m_filters;           ///< of the local searches that have filled the list
+    std::optional<TStudyKeys> m_keys;  ///< or that began it
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     QStringList m_waiting, m_failed;
     int m_number = 0;         ///< of the search; rows of an older one are dropped

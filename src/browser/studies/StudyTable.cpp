@@ -2,10 +2,12 @@
 
 #include <QContextMenuEvent>
 #include <QDrag>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QPainter>
 #include <QScrollBar>
 #include <QToolTip>
+#include <array>
 
 #include "core/Config.h"
 #include "core/Dates.h"
@@ -15,6 +17,15 @@
 #include "ui/Lists.h"
 #include "ui/Styles.h"
 #include "ui/language/Texts.h"
+
+namespace {
+
+// As studies, series are told apart by their archive.
+QString seriesKey(const StudyTableModel::Place& place) {
+    return StudyTableModel::RowKey(*place.study) + place.study->Series[place.series].SerInstUID;
+}
+
+}  // namespace
 
 // ---------------------------------------------------------------------------------------------- delegate
 
@@ -103,10 +114,16 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
     connect(model, &QAbstractItemModel::modelReset, this, &StudyTable::ReturnToPlace);
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& row) { RowToggled(row, true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { RowToggled(row, false); });
+    connect(model, &StudyTableModel::TicksChanged, this, [this] { m_hasChosen = false; });
+    // What turns blue is what the next command means, unless several studies have been ticked for it.
+    connect(this, &QTreeView::clicked, this, [this](const QModelIndex& row) {
+        const bool isPlain = QGuiApplication::keyboardModifiers() == Qt::NoModifier;
+        if (isPlain && m_model->TickedCount() <= 1 && IsBesideMarks(row, m_pointer)) Choose(row);
+    });
     connect(header(), &QHeaderView::sectionResized, this, [this](int column, int, int width) {
         if (m_fitting) return;
-        if (column == colDescription) m_descriptionWidth = width;
-        FitDescription();
+        m_dragged[column] = width;
+        FitColumns();
     });
 }
 
@@ -121,89 +138,116 @@ void StudyTable::ApplySettings() {
     const TLocalSettings* sizes = info->GetLocalSettings();
     if (!colors || !sizes) return;
     ApplyVirtualTreeLayout(this, colors);
+    m_fitting = true;
     SetListFonts(this, *sizes, colDescription);
-    FitDates();
-}
-
-// A date or time of which a part is missing is a wrong one.
-void StudyTable::FitDates() {
-    constexpr int margins = 24;
-    const QString date = FormatSettings().DateToStr(QDate(2000, 12, 28));
-    for (const int column : {colBirthDate, colStudyDate, colTime, colRegistration}) {
-        const int needed = fontMetrics().horizontalAdvance(column == colTime ? "00:00:00" : date) + margins;
-        if (header()->sectionSize(column) < needed) header()->resizeSection(column, needed);
-    }
+    FitColumns();
 }
 
 void StudyTable::RestoreColumns(const TStudyTableSettings& settings) {
-    for (int column = 0; column < StudyColumnCount; ++column)
-        header()->resizeSection(column, ColumnInfo(column).width);
+    m_fitting = true;
+    m_dragged.clear();
     int position = 0;
     for (const QString& entry : settings.Columns.split(", ", Qt::SkipEmptyParts))
         for (int column = 0; column < StudyColumnCount; ++column) {
             if (entry.section(' ', 0, 0) != QLatin1String(ColumnInfo(column).name)) continue;
             header()->moveSection(header()->visualIndex(column), position++);
-            header()->resizeSection(column, entry.section(' ', 1).toInt());
+            if (const int width = entry.section(' ', 1).toInt()) m_dragged[column] = width;
         }
-    FitCaptions(header(), colDescription);
-    FitDates();
     setSortingEnabled(true);
     sortByColumn(settings.SortOrder, settings.SortDirection ? Qt::DescendingOrder : Qt::AscendingOrder);
+    FitColumns();
 }
 
 void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
     QStringList columns;
     for (int position = 0; position < StudyColumnCount; ++position) {
         const int column = header()->logicalIndex(position);
-        const int width = column == colDescription ? m_descriptionWidth : header()->sectionSize(column);
-        columns << QLatin1String(ColumnInfo(column).name) + ' ' + QString::number(width);
+        const int width = m_dragged.value(column);
+        columns << QLatin1String(ColumnInfo(column).name) +
+                       (width ? ' ' + QString::number(width) : QString());
     }
     settings.Columns = columns.join(", ");
     KeepSorting(header(), settings);
 }
 
-void StudyTable::FitDescription() {
-    const int others = header()->length() - header()->sectionSize(colDescription);
+// As the user has dragged it, else as its caption needs it. A date of which a part is missing is a wrong one.
+int StudyTable::WidthOf(int column) const {
+    constexpr int margins = 24;
+    const QString date = FormatSettings().DateToStr(QDate(2000, 12, 28));
+    const bool isDate = column == colBirthDate || column == colStudyDate || column == colRegistration;
+    const QString whole = isDate ? date : column == colTime ? "00:00:00" : QString();
+    const int text = whole.isEmpty() ? 0 : fontMetrics().horizontalAdvance(whole) + margins;
+    const int usual = qMax(ColumnInfo(column).width, CaptionWidth(header(), column));
+    return qMax(text, m_dragged.value(column, usual));
+}
+
+// The description says what was examined: columns before it that nobody has dragged give way, so that it is
+// seen, and it takes what is left.
+void StudyTable::FitColumns() {
+    constexpr int least = 70;
+    const auto givesWay = [this](int column) {
+        const bool isText = column == colPatientName || column == colPatientID || column == colPhysician ||
+                            column == colModality || column == colStatus;
+        return isText && !m_dragged.contains(column) &&
+               header()->visualIndex(column) < header()->visualIndex(colDescription);
+    };
+    std::array<int, StudyColumnCount> widths;
+    int before = 0, others = 0, spare = 0;
+    for (int column = 0; column < StudyColumnCount; ++column) {
+        widths[size_t(column)] = WidthOf(column);
+        if (column == colDescription) continue;
+        others += widths[size_t(column)];
+        if (header()->visualIndex(column) < header()->visualIndex(colDescription))
+            before += widths[size_t(column)];
+        if (givesWay(column)) spare += qMax(0, widths[size_t(column)] - least);
+    }
+    int& description = widths[colDescription];
+    const int lacking = qBound(0, before + description - viewport()->width(), spare);
+    for (int column = 0; lacking > 0 && column < StudyColumnCount; ++column) {
+        if (!givesWay(column)) continue;
+        const int cut = lacking * qMax(0, widths[size_t(column)] - least) / spare;
+        widths[size_t(column)] -= cut;
+        others -= cut;
+    }
+    description = qMax(description, viewport()->width() - others);
     m_fitting = true;
-    const int least = qMax(m_descriptionWidth, CaptionWidth(header(), colDescription));
-    header()->resizeSection(colDescription, qMax(least, viewport()->width() - others));
+    for (int column = 0; column < StudyColumnCount; ++column)
+        header()->resizeSection(column, widths[size_t(column)]);
     m_fitting = false;
 }
 
 void StudyTable::resizeEvent(QResizeEvent* event) {
     QTreeView::resizeEvent(event);
-    FitDescription();
+    FitColumns();
 }
 
 void StudyTable::RowToggled(const QModelIndex& row, bool open) {
     const auto place = m_model->PlaceOf(row);
     if (!place.study) return;
     const bool isStudy = place.series < 0;
-    const QString uid =
-        isStudy ? place.study->StudyInstanceUID : place.study->Series[place.series].SerInstUID;
+    const QString key = isStudy ? StudyTableModel::RowKey(*place.study) : seriesKey(place);
     QSet<QString>& set = isStudy ? m_open : m_openSeries;
     if (open)
-        set.insert(uid);
+        set.insert(key);
     else
-        set.remove(uid);
+        set.remove(key);
 }
 
 void StudyTable::KeepPlace() {
     const auto place = m_model->PlaceOf(currentIndex());
-    m_focused = place.study ? place.study->StudyInstanceUID : QString();
+    m_focused = place.study ? StudyTableModel::RowKey(*place.study) : QString();
     m_isAtTop = verticalScrollBar()->value() == 0;
 }
 
 void StudyTable::ReturnToPlace() {
     const QSet<QString> open = std::exchange(m_open, {}), series = std::exchange(m_openSeries, {});
-    for (const QString& uid : open) {
-        const QModelIndex study = m_model->IndexOf(uid);
+    for (const QString& key : open) {
+        const QModelIndex study = m_model->IndexOf(key);
         if (!study.isValid()) continue;
         expand(study);
         for (int row = 1; !series.isEmpty() && row < m_model->rowCount(study); ++row) {
             const QModelIndex below = m_model->index(row, 0, study);
-            const auto place = m_model->PlaceOf(below);
-            if (series.contains(place.study->Series[place.series].SerInstUID)) expand(below);
+            if (series.contains(seriesKey(m_model->PlaceOf(below)))) expand(below);
         }
     }
     const QModelIndex focused = m_focused.isEmpty() ? QModelIndex() : m_model->IndexOf(m_focused);
@@ -247,7 +291,8 @@ QList<StudyTable::Place> StudyTable::PlacesInView() const {
         if (area.top() > viewport()->height()) break;
         const auto [study, series, image] = m_model->PlaceOf(row);
         if (study && image < 0)
-            places << Place{area.top(), area.bottom(), study->StudyInstanceUID, series < 0 ? -1 : row.row()};
+            places << Place{area.top(), area.bottom(), StudyTableModel::RowKey(*study),
+                            series < 0 ? -1 : row.row()};
     }
     return places;
 }
@@ -310,6 +355,7 @@ void StudyTable::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Space && row.isValid()) {
         m_model->ToggleTick(row);
     } else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && row.isValid()) {
+        Choose(row);
         emit Opened(row);
     } else if (event->key() == Qt::Key_Delete) {
         emit DeleteWanted();
@@ -331,12 +377,26 @@ void StudyTable::mousePressEvent(QMouseEvent* event) {
 
 void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     const QModelIndex row = indexAt(event->position().toPoint());
-    const QRect cell = visualRect(row);
-    constexpr int tick = 22;  // double clicks on the tick and on the arrow mean these
-    const int ownArea = cell.left() + (row.column() == colModality ? tick : 0);
+    const bool isMeant = IsBesideMarks(row, event->position().toPoint());
     QTreeView::mouseDoubleClickEvent(event);
-    if (event->button() == Qt::LeftButton && row.isValid() && event->position().x() > ownArea)
-        emit Opened(row);
+    if (event->button() != Qt::LeftButton || !isMeant) return;
+    if (m_model->PlaceOf(row).image < 0) m_model->TickOnlyRow(row);
+    emit Opened(row);
+}
+
+// Clicks on the tick and on the arrow mean these.
+bool StudyTable::IsBesideMarks(const QModelIndex& row, const QPoint& place) const {
+    constexpr int tick = 22;
+    return row.isValid() && place.x() > visualRect(row).left() + (row.column() == colModality ? tick : 0);
+}
+
+// One series that a click has ticked is not what a later click on its study means.
+void StudyTable::Choose(const QModelIndex& row) {
+    if (!row.isValid() || m_model->IsHeading(row)) return;
+    const int state = row.siblingAtColumn(colModality).data(Qt::CheckStateRole).toInt();
+    if (state == Qt::Checked || (state == Qt::PartiallyChecked && !m_hasChosen)) return;
+    m_model->TickOnlyRow(row);
+    m_hasChosen = true;
 }
 
 void StudyTable::contextMenuEvent(QContextMenuEvent* event) {

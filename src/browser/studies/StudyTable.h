@@ -29,6 +29,10 @@ public:
     void ApplySettings();
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
+    /// After a change of type or language.
+    void FitColumns();
+    /// What a click, the menu or Enter means: nothing but this row, unless it is ticked already.
+    void Choose(const QModelIndex& row);
     /// For changes that nobody at this table asked for: while the pointer is at work on a row, rows stay
     /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order. A
     /// press within half a second after one still means the row that stood there before.
@@ -69,8 +73,8 @@ private:
     void KeepPlace();
     void ReturnToPlace();
     void RowToggled(const QModelIndex& row, bool open);
-    void FitDescription();
-    void FitDates();
+    bool IsBesideMarks(const QModelIndex& row, const QPoint& place) const;
+    int WidthOf(int column) const;
 
     StudyTableModel* m_model;
     class StudyTableDelegate* m_delegate;
@@ -85,8 +89,9 @@ private:
     std::optional<int> m_shift = 0;               ///< of the press under way; none: its row has gone
     std::deque<std::function<void()>> m_changes;  ///< that wait for it
     QTimer m_rest;
-    int m_descriptionWidth = 230;  ///< as the user wants it; what the others leave is added
+    QMap<int, int> m_dragged;  ///< widths that the user has chosen; the others are computed
     bool m_fitting = false;
+    bool m_hasChosen = false;  ///< the ticks are those of a chosen row
 };
 
 /// Paints ticks, marks and page colours.

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr QChar keySeparator = '\\';
+
 // Whether the known entries, of which there are some, stand among the new ones in the same order.
 template <class Entry>
 bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
@@ -108,7 +110,13 @@ void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
 
 void StudyTableModel::AppendStudies(const SharedStudies& studies) {
     beginResetModel();
-    for (const SharedStudy& study : studies) m_shown.push_back(MakeNode(study));
+    for (const SharedStudy& study : studies) {
+        const QList<StudyNode*> known = m_byUid.values(study->StudyInstanceUID);
+        const bool isListed = std::any_of(known.begin(), known.end(), [&](const StudyNode* node) {
+            return node->info->Server == study->Server;
+        });
+        if (!isListed) m_shown.push_back(MakeNode(study));
+    }
     Arrange();
     endResetModel();
     emit CountChanged();
@@ -345,10 +353,11 @@ void StudyTableModel::TickOnly(const QStringList& studyUids) {
 }
 
 void StudyTableModel::TickStudy(const QString& studyUid, bool ticked) {
-    StudyNode* node = Find(studyUid);
-    if (!node) return;
-    TickAllSeries(node, ticked);
-    TicksOf(node);
+    for (StudyNode* node : m_byUid.values(studyUid)) {  // several archives can have it
+        if (node->row == hidden) continue;
+        TickAllSeries(node, ticked);
+        TicksOf(node);
+    }
     emit TicksChanged();
 }
 
@@ -472,7 +481,7 @@ void StudyTableModel::SetSeries(const QString& studyUid, const QString& server,
 void StudyTableModel::SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
                                 const QList<TImageInfo>& images) {
     StudyNode* study = Find(studyUid, server);
-    const QModelIndex parent = study ? IndexOf(studyUid, seriesUid) : QModelIndex();
+    const QModelIndex parent = study ? IndexOf(RowKey(*study->info), seriesUid) : QModelIndex();
     if (!parent.isValid()) return;
     SeriesNode* series = SeriesOf(parent);
     QList<TImageInfo>& own = study->info.Own().Series[series->row - 1].Images;
@@ -565,13 +574,21 @@ QModelIndex StudyTableModel::IndexOf(const Node* node, int column) const {
     return createIndex(node->row, column, node->parent);
 }
 
-QModelIndex StudyTableModel::IndexOf(const QString& studyUid) const {
-    const StudyNode* study = Find(studyUid);
+QString StudyTableModel::RowKey(const TStudyInfo& study) {
+    return study.StudyInstanceUID + keySeparator + study.Server;
+}
+
+StudyTableModel::StudyNode* StudyTableModel::FindRow(const QString& key) const {
+    return Find(key.section(keySeparator, 0, 0), key.section(keySeparator, 1));
+}
+
+QModelIndex StudyTableModel::IndexOf(const QString& key) const {
+    const StudyNode* study = FindRow(key);
     return study ? IndexOf(study) : QModelIndex();
 }
 
-QModelIndex StudyTableModel::IndexOf(const QString& studyUid, const QString& seriesUid) const {
-    const StudyNode* study = Find(studyUid);
+QModelIndex StudyTableModel::IndexOf(const QString& key, const QString& seriesUid) const {
+    const StudyNode* study = FindRow(key);
     if (!study) return {};
     for (const auto& series : study->series)
         if (study->info->Series[series->row - 1].SerInstUID == seriesUid) return IndexOf(series.get());

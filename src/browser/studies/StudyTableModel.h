@@ -36,8 +36,8 @@ public:
     }
 
     // The list
-    void SetStudies(const SharedStudies& studies);  ///< also forgets the hidden ones
-    void AppendStudies(const SharedStudies& studies);
+    void SetStudies(const SharedStudies& studies);     ///< also forgets the hidden ones
+    void AppendStudies(const SharedStudies& studies);  ///< those of an archive that it does not list yet
     /// The same search again: ticks and series of the studies that stay are kept.
     void RefreshStudies(const SharedStudies& studies);
     /// Sorts the study in, or gives its row the new values: ticks and series stay.
@@ -63,7 +63,7 @@ public:
     TArrStudyInfo TickedStudies() const;  ///< each study once, in the order shown
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
-    void TickStudy(const QString& studyUid, bool ticked);
+    void TickStudy(const QString& studyUid, bool ticked);  ///< in all archives
     /// Nothing but the row: a study with all its series, or one series. An image has no tick: then nothing is
     /// ticked.
     void TickOnlyRow(const QModelIndex& row);
@@ -86,8 +86,11 @@ public:
         int series = -1, image = -1;
     };
     Place PlaceOf(const QModelIndex& row) const;
-    QModelIndex IndexOf(const QString& studyUid) const;
-    QModelIndex IndexOf(const QString& studyUid, const QString& seriesUid) const;
+    /// What tells a row from others: two archives may list the same study.
+    static QString RowKey(const TStudyInfo& study);
+    /// A study's UID alone means its first row.
+    QModelIndex IndexOf(const QString& key) const;
+    QModelIndex IndexOf(const QString& key, const QString& seriesUid) const;
 
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
     QModelIndex parent(const QModelIndex& child) const override;
@@ -136,6 +139,7 @@ private:
     StudyNode* StudyOf(const QModelIndex& index) const;
     SeriesNode* SeriesOf(const QModelIndex& index) const;
     StudyNode* Find(const QString& studyUid, const QString& server = {}) const;
+    StudyNode* FindRow(const QString& key) const;
     QModelIndex IndexOf(const Node* node, int column = 0) const;
     bool IsShown(const TStudyInfo& study) const;
     std::unique_ptr<StudyNode> MakeNode(const SharedStudy& study);

@@ -112,8 +112,12 @@ void setCaption(QWidget* widget, const QString& text) {
         menu->setTitle(text);
     else if (auto* panel = qobject_cast<TFoldPanel*>(widget))
         panel->SetCaption(text);
-    else if (auto* tabs = tabsOfPage(widget))
-        tabs->setTabText(tabs->indexOf(widget), text);
+    else if (auto* tabs = tabsOfPage(widget)) {
+        const int tab = tabs->indexOf(widget);
+        const auto hintOf = [](const QString& caption) { return ToolTipText(WithoutAccessKey(caption)); };
+        if (tabs->tabToolTip(tab) == hintOf(tabs->tabText(tab))) tabs->setTabToolTip(tab, hintOf(text));
+        tabs->setTabText(tab, text);
+    }
 }
 
 // A list's entries are replaced one by one: their number and the chosen one stay.
