@@ -89,7 +89,7 @@ struct ModificationRun::Work {
     InstanceLock lock{Correction::lockName};
     std::vector<std::shared_ptr<void>> uses = {};
 
-    Prepared Prepare() const;
+    Prepared Prepare();
     void WriteCopies(Correction& correction) const;
 };
 
@@ -102,8 +102,6 @@ void ModificationRun::Start(const ModificationOrder& order) {
         });
     };
     m_work = std::make_shared<Work>(order, tell);
-    if (!m_work->lock.lock())
-        return End(Failed, TNyLocalize::Localize("ModifyOther", "Another window is just modifying a study."));
     for (const QString& study : {order.studyUid, order.newStudyUid})
         m_work->uses.push_back(Archive::Instance().Use(study, "modified"));
     RunInBackground(
@@ -118,9 +116,14 @@ void ModificationRun::Start(const ModificationOrder& order) {
         });
 }
 
-ModificationRun::Prepared ModificationRun::Work::Prepare() const {
+ModificationRun::Prepared ModificationRun::Work::Prepare() {
+    constexpr int patience = 5000;  // ms; a colleague's correction rarely takes longer
     std::shared_ptr<Correction> correction;
     Prepared failed;
+    if (!lock.lock(patience)) {
+        failed.problem = TNyLocalize::Localize("ModifyOther", "Another window is just modifying a study.");
+        return failed;
+    }
     try {
         const ImageBox& box = Archive::Instance().Box();
         correction = std::make_shared<Correction>(box);
