@@ -1036,9 +1036,10 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     List().sort(colPatientName, Qt::AscendingOrder);
     StudyTable* table = form->Parts().table;
-    QCoreApplication::processEvents();  // the first study unfolds the panels beside the table
     const QPoint place = table->visualRect(List().index(0, colPatientName)).center();
-    const auto nameUnderPointer = [&] { return table->indexAt(place).data().toString(); };
+    const auto nameUnderPointer = [&] {
+        return table->indexAt(place).siblingAtColumn(colPatientName).data().toString();
+    };
     table->PointerRest = 60'000;
     Import("Berg^Maja", "2");
     bool isThere = false;
