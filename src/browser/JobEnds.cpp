@@ -1,6 +1,7 @@
 #include "browser/JobEnds.h"
 
 #include <QApplication>
+#include <utility>
 
 #include "browser/BrowserTexts.h"
 #include "browser/JobTexts.h"
@@ -38,6 +39,8 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
                     DcmStoreSCUThreadEnded(*job);
                 Tell(*job);
             });
+    connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::Changed, this, &JobEnds::ReportPriors,
+            Qt::QueuedConnection);
 }
 
 // The server commits every image before it acknowledges it: the database is complete now, notices or not.
@@ -88,10 +91,21 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
             absent << ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
     }
     const QString failures = FailuresOf(job);
-    if (absent.isEmpty())
+    if (job.IsPriorStudyThread())
+        m_missingPriors << (failures.isEmpty() ? absent.join('\n') : failures);
+    else if (absent.isEmpty())
         Warn(BrowserText(BrowserMessage::ImagesMissing), failures);
     else
         Warn(BrowserText(BrowserMessage::NotRetrieved), failures.isEmpty() ? absent.join('\n') : failures);
+}
+
+// Several are chosen at once: when the last one has ended, one message names all that failed.
+void JobEnds::ReportPriors() {
+    const TDcmNetThreadHandler& jobs = TDcmNetThreadHandler::Instance();
+    for (int i = 0; i < jobs.Count(); ++i)
+        if (jobs.At(i)->IsPriorStudyThread() && !jobs.At(i)->OwnerReports) return;
+    if (!m_missingPriors.isEmpty())
+        Warn(BrowserText(BrowserMessage::NotRetrieved), std::exchange(m_missingPriors, {}).join('\n'));
 }
 
 void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {

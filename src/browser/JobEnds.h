@@ -25,8 +25,10 @@ private:
     void TellViewer(const QStringList& studyUids);
     void Tell(const TDCMNetThrdClass& job);
     void ReportMissing(const TDCMNetThrdClass& job);
+    void ReportPriors();
     void Warn(const QString& text, const QString& details);
 
     const BrowserParts& m_parts;
     StudyOpening* m_opening;
+    QStringList m_missingPriors;
 };

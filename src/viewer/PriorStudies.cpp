@@ -168,27 +168,27 @@ void PriorStudies::UpdatePriorStudyButtons(bool Found, const QString& failure) {
 
 // --- loading
 
-void PriorStudies::Load(const TArrStudyInfo& priors, bool isChosen) {
-    const bool isOne = isChosen && priors.size() == 1;
+void PriorStudies::Load(const TArrStudyInfo& priors, bool isByHand) {
+    const bool isAlone = isByHand && priors.size() == 1;
     TArrStudyInfo inOrder = priors;
-    if (!isChosen) TStudyInfoHelper::SortByDescendingDateTime(inOrder);
+    if (!isByHand) TStudyInfoHelper::SortByDescendingDateTime(inOrder);
     m_toStandBeside.clear();
     for (const TStudyInfo& prior : std::as_const(inOrder)) m_toStandBeside << prior.StudyInstanceUID;
     for (const TStudyInfo& prior : priors) {
         if (m_parts.studies.IndexOf(prior.StudyInstanceUID) < 0 &&
             !Archive::Instance().Row(prior.StudyInstanceUID)) {
-            Fetch(prior, isOne);
+            Fetch(prior, isByHand, isAlone);
             continue;
         }
-        Show(prior, isOne);
+        Show(prior, isAlone);
         if (prior.ServerIP.isEmpty()) continue;
-        FindMissing(this, {prior}, [this, isOne](const MissingStudies& missing) {
-            for (const TStudyInfo& study : missing.rows) Fetch(study, isOne);
+        FindMissing(this, {prior}, [this, isByHand, isAlone](const MissingStudies& missing) {
+            for (const TStudyInfo& study : missing.rows) Fetch(study, isByHand, isAlone);
         });
     }
 }
 
-void PriorStudies::Fetch(const TStudyInfo& prior, bool isChosen) {
+void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
     const auto job = std::make_shared<TDCMNetThrdClass>();
     job->ProcessType = TDCMNetThrdClass::Prior;
     job->StudyInstanceUID = prior.StudyInstanceUID;
@@ -198,25 +198,25 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isChosen) {
     job->ServerAlias = prior.Server;
     job->SetRemoteAET(prior.ServerAET);
     job->SetLocalAET(ownTitle());
-    job->OwnerReports = !isChosen;  // nobody has asked for it: a line in the job list is enough
-    job->OnTerminate = [self = QPointer(this), prior, isChosen, opening = m_opening](TDCMNetThrdClass& job) {
+    job->OwnerReports = !isByHand;  // nobody has asked for it: a line in the job list is enough
+    job->OnTerminate = [self = QPointer(this), prior, isAlone, opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
         if (!self || self->m_opening != opening) return;
-        if (hasArrived) return self->Show(prior, isChosen);
+        if (hasArrived) return self->Show(prior, isAlone);
         self->m_toStandBeside.removeAll(prior.StudyInstanceUID);
         self->ShowBeside();
     };
     TDcmNetThreadHandler::Instance().Add(job);
 }
 
-void PriorStudies::Show(const TStudyInfo& prior, bool isChosen) {
+void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     SeriesPlacement& placement = m_parts.placement;
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
     m_searched << study.PatientID.trimmed();  // of a similar name, perhaps: one search leads to no other
     m_parts.studies.Add({study});
-    if (isChosen)
+    if (isAlone)
         placement.OpenSecondStudy(study.StudyInstanceUID);
     else
         ShowBeside();

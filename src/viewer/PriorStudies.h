@@ -32,9 +32,11 @@ private:
     void StudiesChanged();
     void PatientChanged();
 
-    void Load(const TArrStudyInfo& priors, bool isChosen);
-    void Fetch(const TStudyInfo& prior, bool isChosen);
-    void Show(const TStudyInfo& prior, bool isChosen);
+    /// What the reader has chosen himself (`isByHand`) is reported when it cannot be fetched; one that he has
+    /// chosen alone (`isAlone`) comes beside the main study.
+    void Load(const TArrStudyInfo& priors, bool isByHand);
+    void Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone);
+    void Show(const TStudyInfo& prior, bool isAlone);
     void ShowBeside();
 
     const ViewerParts m_parts;

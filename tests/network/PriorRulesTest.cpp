@@ -174,11 +174,14 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     EXPECT_EQ(PriorFlagsOf(studies[1], reference), pfOtherBirthDate);
     EXPECT_EQ(PriorFlagsOf(studies[2], reference), pfOtherSex);
     EXPECT_EQ(PriorFlagsOf(studies[3], reference), pfOtherName);
-    EXPECT_EQ(chosen(studies, 2, false), "03");
+    EXPECT_EQ(chosen(studies, 2, false), "0");
+    studies[3].PatientID = reference.PatientID;
+    EXPECT_EQ(chosen(studies, 2, false), "03") << "the same ID under another name";
     studies[1].PatientBD.clear();
     studies[2].PatientSex.clear();
     EXPECT_EQ(PriorFlagsOf(studies[1], reference) | PriorFlagsOf(studies[2], reference), 0)
         << "what nobody has entered is no difference";
+    EXPECT_EQ(chosen(studies, 9, false), "023") << "but without an ID it does not say who it is";
     reference.PatientID = "1";
     studies[0].PatientID = "2";
     EXPECT_EQ(chosen(studies, 2, false).left(1), "0") << "another hospital's number of the same patient";

@@ -20,9 +20,12 @@ QString dayOf(const QString& text) {
     return TryDicomDateToDate(text, date) ? date.toString(Qt::ISODate) : QString();
 }
 
-bool isSameBirthDate(const TStudyInfo& study, const TPriorQueryParams& reference) {
-    const QString day = dayOf(study.PatientBD);
-    return !day.isEmpty() && day == dayOf(reference.PatientBirthDate);
+bool areKnownAndEqual(const QString& a, const QString& b) {
+    return !a.isEmpty() && a == b;
+}
+
+bool hasSameId(const TStudyInfo& study, const TPriorQueryParams& reference) {
+    return areKnownAndEqual(study.PatientID.trimmed(), reference.PatientID.trimmed());
 }
 
 }  // namespace
@@ -42,6 +45,10 @@ int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
     if (differ(dayOf(Study.PatientBD), dayOf(Reference.PatientBirthDate))) flags |= pfOtherBirthDate;
     if (differ(Study.PatientID.trimmed(), Reference.PatientID.trimmed())) flags |= pfOtherID;
     return flags;
+}
+
+bool IsOtherPatient(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
+    return PriorFlagsOf(Study, Reference) & pfOtherName && !hasSameId(Study, Reference);
 }
 
 bool TPriorHelperFunctions::StudyIsRelevantPostStudy(const TStudyInfo& Study,
@@ -64,9 +71,12 @@ TArrStudyInfo TDownloadFilter::DetermineDownloadStudies(const TArrStudyInfo& Inp
     int places = FMaxNumberOfPriors;
     for (const TStudyInfo& study : InputStudies) {
         const int flags = PriorFlagsOf(study, Reference);
-        const bool mayBeATwin = flags & pfOtherName && flags & pfOtherID;
-        if (mayBeATwin || flags & (pfOtherSex | pfOtherBirthDate)) continue;
-        if (flags & pfOtherID && !isSameBirthDate(study, Reference)) continue;
+        const bool isSamePerson =
+            areKnownAndEqual(TStudyInfo::NormalizedPatientName(study.PatientName),
+                             TStudyInfo::NormalizedPatientName(Reference.PatientName)) &&
+            areKnownAndEqual(dayOf(study.PatientBD), dayOf(Reference.PatientBirthDate));
+        if (flags & (pfOtherSex | pfOtherBirthDate) || !(hasSameId(study, Reference) || isSamePerson))
+            continue;
         if (flags & pfSubsequent) ++places;
         if (FLocalStudiesOnly && !study.Local)
             --places;

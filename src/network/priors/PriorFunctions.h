@@ -12,6 +12,8 @@ constexpr int SubsequentSeconds = 30 * 60;
 /// what one of both does not know counts as equal.
 enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
 int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
+/// Another name, and no ID that says that it is the same person.
+bool IsOtherPatient(const TStudyInfo& Study, const TPriorQueryParams& Reference);
 
 /// Exactly midnight stands for no time at all.
 bool HasTime(const QDateTime& Date);
@@ -32,8 +34,8 @@ public:
         : FMaxNumberOfPriors(MaxNumberOfPriors), FLocalStudiesOnly(LocalStudiesOnly) {}
 
     /// From the first on, until there are enough. Subsequent studies come on top; with LocalStudiesOnly those
-    /// of the archive take a place without being chosen. Another sex or birth date, another name with another
-    /// ID, or another ID without a birth date that is known and equal: never without the reader.
+    /// of the archive take a place without being chosen. Never without the reader: another sex or birth date,
+    /// or neither an ID that is known and equal nor such a name and birth date.
     TArrStudyInfo DetermineDownloadStudies(const TArrStudyInfo& InputStudies,
                                            const TPriorQueryParams& Reference) const;
 
