@@ -61,8 +61,9 @@ ViewState withPicture(ViewState state) {
     return state;
 }
 
-QImage render(const ViewState& state, const ViewGeometry& geometry, ViewLayers layers) {
+QImage render(ViewState state, const ViewGeometry& geometry, ViewLayers layers) {
     if (!state.picture) return {};
+    state.patientMix.ShowWarning = false;  // speaks of the other pictures on the screen
     QImage image;
     if (layers.testFlag(ViewLayer::Picture)) {
         const ViewLayers grey = ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters;

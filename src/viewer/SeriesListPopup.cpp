@@ -62,13 +62,13 @@ void SeriesListPopup::fill() {
     SeriesList->clear();
     const int chosen = m_parts.studies.IndexOf(std::exchange(m_listed, {}));
     const int listed = chosen < 0 ? m_parts.studies.ActiveIndex() : chosen;
-    SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(listed))))->setEnabled(false);
+    SeriesList->addAction(AsCaption(m_parts.studies.Distinct(listed, GetStudyTabCaption)))->setEnabled(false);
     SeriesList->addSeparator();
     addSeries(listed);
     for (int index = 0; index < m_parts.studies.Count(); ++index) {
         if (index == listed) continue;
         SeriesList->addSeparator();
-        SeriesList->addAction(AsCaption(GetStudyTabCaption(m_parts.studies.Study(index))), this,
+        SeriesList->addAction(AsCaption(m_parts.studies.Distinct(index, GetStudyTabCaption)), this,
                               [this, index] { choose(m_parts.studies.StudyUid(index)); });
     }
 }

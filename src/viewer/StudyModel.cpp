@@ -88,6 +88,13 @@ QSet<QString> StudyModel::StudyUids() const {
     return uids;
 }
 
+QString StudyModel::Distinct(int index, QString (*caption)(const TStudyInfo& study)) const {
+    const QString text = caption(Study(index)), id = Study(index).PatientID.trimmed();
+    for (int other = 0; other < Count(); ++other)
+        if (other != index && !id.isEmpty() && caption(Study(other)) == text) return text + ", ID " + id;
+    return text;
+}
+
 QString StudyModel::StudyUid(int index) const {
     const OpenStudy* study = at(index);
     return study ? study->record.StudyInstanceUID : QString();

@@ -32,7 +32,7 @@ void StudyTabs::UpdateStudyTabs() {
     const QSignalBlocker blocker(this);
     while (count() > m_studies.Count()) removeTab(count() - 1);
     for (int index = 0; index < m_studies.Count(); ++index) {
-        const QString caption = GetStudyTabCaption(m_studies.Study(index));
+        const QString caption = m_studies.Distinct(index, GetStudyTabCaption);
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(m_studies.StudyUid(index));
         const bool lacksImages = part && part->IsBroken();
         if (index == count()) addTab({});

@@ -42,6 +42,10 @@ QLabel* nameLabel() {
     return label;
 }
 
+QString dateAndName(const TStudyInfo& study) {
+    return FormatDicomDate(study.StudyDate) + '\n' + ShownName(study.PatientName);
+}
+
 }  // namespace
 
 ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
@@ -119,19 +123,12 @@ void ThumbnailPanel::updateButtons() {
 }
 
 void ThumbnailPanel::updateNames() {
-    QSet<QString> names;
-    for (int index = 0; index < m_studies.Count(); ++index)
-        names << TStudyInfo::NormalizedPatientName(m_studies.Study(index).PatientName);
-    const bool areSeveral = names.size() > 1;
-    const auto name = [&](QLabel* label, const QString& studyUid, bool isWanted) {
-        const TStudyInfo study = m_studies.Study(m_studies.IndexOf(studyUid));
-        label->setText(FormatDicomDate(study.StudyDate) + '\n' + ShownName(study.PatientName));
-        label->setVisible(isWanted && !studyUid.isEmpty());
+    const auto show = [this](QLabel* label, const QString& studyUid) {
+        label->setText(m_studies.Distinct(m_studies.IndexOf(studyUid), dateAndName));
+        label->setVisible(m_studies.Count() > 1 && !studyUid.isEmpty());
     };
-    name(m_mainName, m_placement ? m_placement->MainStudy() : QString(), areSeveral);
-    // Of several earlier studies one stands here: its date says which.
-    name(m_secondName, m_placement ? m_placement->SecondStudy() : QString(),
-         areSeveral || m_studies.Count() > 2);
+    show(m_mainName, m_placement ? m_placement->MainStudy() : QString());
+    show(m_secondName, m_placement ? m_placement->SecondStudy() : QString());
 }
 
 // With two studies the other one; else the reader chooses.
@@ -140,7 +137,7 @@ void ThumbnailPanel::add() {
     QMenu menu;
     for (int index = 0; index < m_studies.Count(); ++index) {
         if (m_studies.StudyUid(index) == m_placement->MainStudy()) continue;
-        menu.addAction(AsCaption(GetStudyTabCaption(m_studies.Study(index))), this,
+        menu.addAction(AsCaption(m_studies.Distinct(index, GetStudyTabCaption)), this,
                        [this, index] { m_placement->OpenSecondStudy(m_studies.StudyUid(index)); });
     }
     if (menu.actions().size() == 1)

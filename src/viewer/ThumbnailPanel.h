@@ -11,8 +11,8 @@ class TNyMaterialSpeedButton;
 class TThumbBar;
 
 /// The strip below the views: thumbnails of the active study, those of a second study beside them, arrows to
-/// the neighbouring tabs, and the buttons that add and close the second study. When studies of several names
-/// are open, each bar says whose it is.
+/// the neighbouring tabs, and the buttons that add and close the second study. When several studies are open,
+/// each bar says whose it is, and of which day.
 class ThumbnailPanel : public TFoldPanel {
     Q_OBJECT
 public:

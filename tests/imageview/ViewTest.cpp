@@ -557,6 +557,10 @@ TEST_F(ViewTest, WarnsOfAnotherPatientsImage) {
     view.PatientMixInfo.PatientDOB = anna.birthDate;
     ASSERT_TRUE(show(names[0]));
     EXPECT_TRUE(view.State().patientMix.PatientDiffers);
+    ViewState alone = StateOf(view);
+    const QImage picture = RenderView(alone, {600, 600});
+    alone.patientMix.PatientDiffers = false;
+    EXPECT_EQ(picture, RenderView(alone, {600, 600})) << "it leaves without the warning";
     ASSERT_TRUE(show(own));
     EXPECT_FALSE(view.State().patientMix.PatientDiffers);
     other.studyUid = anna.studyUid;  // as devices send it when they reuse a UID

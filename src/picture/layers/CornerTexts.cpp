@@ -160,6 +160,14 @@ void applyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& so
     fill(CornerTexts::MiddleDiagnosis, overlay.MBLabel2);
 }
 
+// Later copies and reconstructions have a day of their own.
+void addStudyDate(const QString& date, CornerTexts& texts) {
+    const QString day = FormatDicomDate(date);
+    for (int line = CornerTexts::RightTop1; line <= CornerTexts::RightTop4; ++line)
+        if (texts.labels[size_t(line)].text.contains(day)) return;  // also when there is none
+    texts.labels[CornerTexts::StudyDate].text = text("CornerStudyDate", "Study date:") + ' ' + day;
+}
+
 }  // namespace
 
 CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
@@ -167,13 +175,13 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
     CornerTexts texts;
     if (!state.image || !state.image->header) return texts;
     BuiltInTexts(state, zoom, texts).Build();
-    if (!state.texts) return texts;
     const CornerTextSource source{state.image->header.get(), state.frameNumber(),
                                   readable(state.grey.width, state.grey),
                                   readable(state.grey.center, state.grey), zoom};
-    for (const TdcmOverlay& overlay : *state.texts)
+    for (const TdcmOverlay& overlay : state.texts ? *state.texts : TdcmOverlayArray())
         if (overlay.SOPClassUID == state.data.SopClassUID || overlay.SOPClassUID == QLatin1String("{ALL}"))
             applyOverlayTemplate(overlay, source, texts);
+    addStudyDate(state.data.StudyDate, texts);
     return texts;
 }
 

@@ -28,6 +28,7 @@ struct CornerTexts {
         MiddleTop,
         MiddleBottom,
         MiddleDiagnosis,
+        StudyDate,  ///< above RightTop3, when that says another day
         Count
     };
     std::array<CornerText, Count> labels;

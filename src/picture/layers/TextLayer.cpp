@@ -94,16 +94,22 @@ private:
     }
 
     void TopLines(bool shown) {
-        QList<TextLine> lines(4);
+        QList<TextLine> lines(5);
         int next = 0;  // where the letter stands
         if (m_state.cineTexts) {
             const QStringList texts = MakeCineTexts(m_state);
             for (int line = 0; line < std::min(texts.size(), lines.size()); ++line)
                 lines[line].left.text = texts[line];
         } else if (shown) {
+            QList<int> right{CornerTexts::RightTop1, CornerTexts::RightTop2, CornerTexts::RightTop3,
+                             CornerTexts::RightTop4};
+            if (!m_texts.Text(CornerTexts::StudyDate).isEmpty()) {
+                right.insert(2, CornerTexts::StudyDate);
+                if (m_topLines == 4) ++m_topLines;
+            }
             for (int line = 0; line < m_topLines; ++line) {
-                lines[line].left = Corner(CornerTexts::LeftTop1 + line);
-                lines[line].right = Corner(CornerTexts::RightTop1 + line);
+                if (line < 4) lines[line].left = Corner(CornerTexts::LeftTop1 + line);
+                lines[line].right = Corner(right[line]);
             }
             lines[0].middle = Corner(CornerTexts::MiddleTop);
             if (!lines[0].middle.text.isEmpty()) next = 1;

@@ -15,7 +15,7 @@ constexpr int narrowestTab = 60;
 
 TCEOTabControl::TCEOTabControl(QWidget* parent) : QTabBar(parent) {
     setUsesScrollButtons(false);
-    setElideMode(Qt::ElideRight);
+    setElideMode(Qt::ElideMiddle);
     setExpanding(false);
     setDrawBase(false);
     setIconSize({10, 10});
