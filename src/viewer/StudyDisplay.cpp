@@ -50,8 +50,18 @@ void StudyDisplay::resetViews() {
 }
 
 void StudyDisplay::Show() {
-    FAutoTileActivated = false;
     m_grids.Clear();
+    beginAnew();
+}
+
+void StudyDisplay::ShowAnew() {
+    m_grids.KeepSecond();
+    m_grids.Forget(mainStudy());
+    beginAnew();
+}
+
+void StudyDisplay::beginAnew() {
+    FAutoTileActivated = false;
     resetViews();
     UpdateTimerTimer();
 }
@@ -220,7 +230,7 @@ QString StudyDisplay::reasonForNoImages() const {
 
 void StudyDisplay::UpdateTimerTimer() {
     const int main = m_parts.studies.IndexOf(mainStudy());
-    if (main < 0) return;
+    if (main < 0) return UpdateTimer.stop();
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
     if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with

@@ -19,6 +19,8 @@ public:
     virtual bool IsThere() const = 0;
     /// Asks whether it may end. False: the studies stay. `reason`: why, when it was not the reader's doing.
     virtual bool MayEnd(const QString& reason) = 0;
+    /// Where typed text belongs, also while the pictures have the keys; null when none can be typed.
+    virtual QWidget* TextField() const = 0;
 };
 
 /// Brings the study that was opened, or whose tab was clicked, onto the screen: loads what it needs, hangs it
@@ -29,8 +31,10 @@ class StudyDisplay : public QObject {
 public:
     StudyDisplay(const ViewerParts& parts, StudyLoader& loader);
 
-    /// Takes everything off the screen and lays the main study out anew.
+    /// Other studies have been opened: takes everything off the screen and lays the main one out.
     void Show();
+    /// The same for the main study alone: what the other tabs hold stays.
+    void ShowAnew();
     /// A click on a tab: brings its study onto the screen. Only the frame goes there when the grid is that
     /// study's already. Without effect when there is no such tab.
     void ShowStudy(int index);
@@ -70,6 +74,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void beginAnew();
     void matchAtTheEnd(bool wanted);
     void loaded(const QString& studyUid);
     QString mainStudy() const;

@@ -26,6 +26,10 @@ public:
     bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
     /// Puts what was kept into the empty views of the monitor; into those of both, when the study had both.
     void BringBack(const QString& studyUid, int monitor);
+    void Forget(const QString& studyUid) {
+        m_left.remove(studyUid);
+        m_whole.remove(studyUid);
+    }
     void Clear() {
         m_left.clear();
         m_whole.clear();

@@ -130,6 +130,34 @@ TEST_F(Hanging, TheGeneralSectionLaysOutTheRest) {
     EXPECT_EQ(form->GetActViewer()->Display().ImageZoomPct(), 100);
 }
 
+TEST_F(Hanging, WithoutAGridTheReadersOwnComesBack) {
+    write("CT.ini", "[GENERAL]\nAutoLayout=0\nDefaultZoom=1\n");
+    Settings().AutoTileViews = false;
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({Study("First^Patient", {"A", "B"})});
+    ASSERT_EQ(Shown(), (QStringList{"A", "B"}));
+    QTest::mouseDClick(Parts().views.VisibleViews()[1], Qt::LeftButton, {}, {50, 50});
+    ASSERT_EQ(Shown(), QStringList("B")) << "enlarged";
+    Open({Study("Next^Patient", {"C"})});
+    EXPECT_EQ(Shown(), (QStringList{"C", ""}));
+    EXPECT_TRUE(form->GetActViewer()->isVisible() && form->GetActViewer()->HasImage()) << "has the keys";
+}
+
+TEST_F(Hanging, TheLastOfSeveralQuickChoicesHolds) {
+    write("CT.ini",
+          "[A]\nNumberOfHPs=1\nSeriesDescription[0]=A\nViewNumber[0]=1\nRotation[0]=90\nWindowType[0]=2\n"
+          "WinWidth[0]=1400\nWinCenter[0]=-400\nNumberOfSeries=0\n"
+          "SeriesDescription[0]1=A\nViewNumber[0]1=1\nNumberOfSeries1=0\n");
+    const TStudyInfo study = Study("Patient", {"A"});
+    Open({study});
+    ASSERT_EQ(form->GetActViewer()->Display().ImageRotationAngle(), 90);
+    Parts().data.cache.Clear();  // so that pictures come later than choices
+    for (const int choice : {1, 0, 1}) emit Parts().hanging.AlternativeChosen(choice);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(form->GetActViewer()->Display().ImageRotationAngle(), 0);
+    EXPECT_NE(form->GetActViewer()->Display().WindowWidth(), 1400);
+}
+
 TEST_F(Hanging, AProtocolRulesItsOwnStudyAlone) {
     write("CT.ini", "[GENERAL]\nDefaultWindowing=2\nDefaultZoom=1\n");
     const TStudyInfo ruled = Study("First^Patient", {"A"});
@@ -538,6 +566,13 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     });
     Open({other});
     EXPECT_EQ(Shown(), (QStringList{"A", "B", ""}));
+    Open({alike, other});
+    Parts().placement.LoadSeriesIntoView(Parts().views.VisibleViews()[2], Parts().studies.PlaceOf(0, "1/0"));
+    Parts().display.ShowStudy(1);
+    edit(0, save);
+    Parts().display.ShowStudy(0);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"Early", "Late, again", "Early"})) << "other tabs stay as they were left";
     Open({alike});
     EXPECT_EQ(Shown().size(), 3) << "not yet like those of the protocol";
 

@@ -26,6 +26,7 @@
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyTabs.h"
+#include "viewer/ThumbnailPanel.h"
 #include "viewer/ViewPool.h"
 #include "viewer/hosts.h"
 
@@ -404,6 +405,45 @@ TEST_F(Viewer, ClosesAndOpensAgain) {
     EXPECT_EQ(ris.heard, (QStringList{"window 6", "study Holm, Ida", "window 4"}));
     Open({study});
     EXPECT_EQ(Shown(), QStringList{"A"});
+}
+
+TEST_F(Viewer, RestsWhenItIsClosedDuringAFilm) {
+    struct Counter : QObject {
+        int timers = 0;
+        bool eventFilter(QObject*, QEvent* event) override {
+            timers += event->type() == QEvent::Timer;
+            return false;
+        }
+    } counter;
+    Open({Study("Patient", {"A"})});
+    form->Commands()->Find("Startautoplay1")->trigger();
+    form->close();
+    qApp->installEventFilter(&counter);
+    QTest::qWait(200);
+    EXPECT_LT(counter.timers, 100);
+}
+
+TEST_F(Viewer, EachStudyIsToldFromTheOthers) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    first.patientName = second.patientName = "UNKNOWN^MALE";
+    first.patientId = "E-1";
+    second.patientId = "E-2";
+    Import(first);
+    Import(second);
+    Open({Row(first.studyUid)});
+    const auto* tabs = form->findChild<StudyTabs*>();
+    const auto labels = [&] {
+        QStringList texts;
+        for (const QLabel* label : form->findChild<ThumbnailPanel*>()->findChildren<QLabel*>())
+            if (label->isVisible() && label->text().contains("UNKNOWN")) texts << label->text();
+        return texts;
+    };
+    EXPECT_FALSE(tabs->tabText(0).contains("E-1"));
+    EXPECT_TRUE(labels().isEmpty()) << "a single study needs no name there";
+    Open({Row(second.studyUid)}, true);
+    EXPECT_TRUE(tabs->tabText(0).endsWith("E-1") && tabs->tabText(1).endsWith("E-2"));
+    ASSERT_FALSE(labels().isEmpty());
+    EXPECT_TRUE(labels().first().endsWith("E-1")) << labels().first().toStdString();
 }
 
 TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {

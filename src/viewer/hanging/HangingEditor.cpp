@@ -55,7 +55,7 @@ void HangingEditor::open() {
     if (form.ShowModal() != QDialog::Accepted ||
         hanging.StudyToMatch().StudyInstanceUID != study.StudyInstanceUID)
         return;
-    if (form.Result == 0) return m_parts.display.Show();
+    if (form.Result == 0) return m_parts.display.ShowAnew();
     // What the reader has measured and set in the study stays.
     forgetChanged(screen, form.Saved(), m_parts.data.presentations);
     m_parts.placement.IsPlaced = false;

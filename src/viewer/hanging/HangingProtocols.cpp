@@ -277,6 +277,7 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
     const auto own =
         std::tuple(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex);
     m_awaited.clear();
+    m_waits = std::make_unique<QObject>();  // what waits of the choice before ends
     if (source->section.isEmpty())
         applyGeneral(file);
     else
@@ -331,7 +332,10 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file) {
     showTools(file, {});
     m_model.FWindowType = protocol.defaultWindowing;
     m_model.FZoomType = protocol.defaultZoom;
-    if (protocol.autoLayout) m_parts.placement.ApplyAutoSplitLayout();
+    if (protocol.autoLayout)
+        m_parts.placement.ApplyAutoSplitLayout();
+    else
+        m_parts.placement.RestoreMonitorSplits();
     if (protocol.monitor1) m_parts.placement.SetSplitView(protocol.monitor1->x(), protocol.monitor1->y(), 1);
     if (protocol.monitor2 && m_parts.views.DualMonitor())
         m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
@@ -501,7 +505,7 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
         if (m_parts.placement.PlaceOf(view) == place) setForProtocol(*view, action);
     };
     if (view->HasImage() && !view->IsLoading()) return finish();
-    auto* once = new QObject(this);
+    auto* once = new QObject(m_waits.get());
     connect(view, &TdView::StateChanged, once, [view, once, finish] {
         if (!view->HasImage() || view->IsLoading()) return;
         disconnect(view, nullptr, once, nullptr);

@@ -3,6 +3,7 @@
 #include <QObject>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 
 #include "viewer/StudyModel.h"
@@ -115,6 +116,8 @@ private:
     int m_current = 0;
     bool m_isOnOneMonitor = false;
     QList<Awaited> m_awaited;
+    std::unique_ptr<QObject> m_waits =
+        std::make_unique<QObject>();            ///< for the first pictures; see whenShown
     QStringList m_tools;                        ///< of the alternative that rules
     std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
