@@ -139,9 +139,18 @@ void CommandTable::ShowKey(QAction* action, const QKeySequence& key) {
     ShowTexts(action);
 }
 
+QAction* CommandTable::WithKey(const QKeySequence& key) const {
+    QAction* found = nullptr;
+    for (QAction* action : m_actions) {
+        if (key.isEmpty() || m_entries.constFind(action)->key != key) continue;
+        if (action->isEnabled()) return action;
+        if (!found) found = action;
+    }
+    return found;
+}
+
 QString CommandTable::UseOf(const QKeySequence& key) const {
-    for (const QAction* action : m_actions)
-        if (!key.isEmpty() && m_entries[action].key == key) return WithoutAccessKey(Caption(action));
+    if (const QAction* action = WithKey(key)) return WithoutAccessKey(Caption(action));
     return OtherKeys ? OtherKeys(key) : QString();
 }
 

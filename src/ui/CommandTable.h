@@ -85,6 +85,8 @@ public:
     void SetShortCaption(QAction* action, const QString& shortCaption);
     /// The key shown beside the command, for windows that handle keys themselves.
     void ShowKey(QAction* action, const QKeySequence& key);
+    /// The command that shows this key, of several the one that is enabled; null when none does.
+    QAction* WithKey(const QKeySequence& key) const;
     /// What the window does with a key of its own accord: the caption of a command; empty when nothing.
     QString UseOf(const QKeySequence& key) const;
     /// The same for keys that a window handles without naming them here.

@@ -63,10 +63,11 @@ protected:
                           Qt::NoScrollPhase, false);
         QApplication::sendEvent(target, &event);
     }
-    void pointAt(TdView* target) {
-        for (TdView* other : Parts().views.Views()) other->setAttribute(Qt::WA_UnderMouse, other == target);
-        QEnterEvent event({9, 9}, {9, 9}, target->mapToGlobal(QPointF(9, 9)));
-        QApplication::sendEvent(target, &event);
+    // As a hand does it: the mouse moves, and Qt tells the views.
+    void pointAt(TdView* target, QPoint place = {9, 9}) {
+        QTest::mouseMove(target, place);
+        EXPECT_TRUE(Until([&] { return target->underMouse(); }));
+        QApplication::processEvents();
     }
     void run(const char* command) {
         form->Commands()->Refresh();

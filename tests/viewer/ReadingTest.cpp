@@ -66,10 +66,11 @@ protected:
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(form.get(), Qt::Key(code), modifiers);
     }
-    void pointAt(TdView* target) {
-        for (TdView* other : Parts().views.Views()) other->setAttribute(Qt::WA_UnderMouse, other == target);
-        QEnterEvent event({9, 9}, {9, 9}, target->mapToGlobal(QPointF(9, 9)));
-        QApplication::sendEvent(target, &event);
+    // As a hand does it: the mouse moves, and Qt tells the views.
+    void pointAt(TdView* target, QPoint place = {9, 9}) {
+        QTest::mouseMove(target, place);
+        EXPECT_TRUE(Until([&] { return target->underMouse(); }));
+        QApplication::processEvents();
     }
     // Waits until the view has come to the image and shows it.
     bool comesTo(int wanted, int number = 1) {
@@ -152,6 +153,44 @@ TEST_F(Reading, TheStackToolStepsWithTheMouse) {
     QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
 }
 
+TEST_F(Reading, TheStackToolStaysCloseToAQuickHand) {
+    Phantom ct(Phantom::CT);
+    ct.slices = 100;
+    Read({&ct});
+    int painted = 0;
+    QObject::connect(view(), &TdView::Painted, form.get(), [&] { ++painted; });
+    const QPoint start(100, 100);
+    QTest::mousePress(view(), Qt::LeftButton, {}, start);
+    QTest::mouseMove(view(), start + QPoint(0, 120));
+    ASSERT_TRUE(comesTo(60));
+    EXPECT_LE(painted, 15) << "half of those that wait are taken at once";
+    EXPECT_GE(painted, 5) << "the hand sees what it passes";
+    QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
+    painted = 0;
+    wheel(view(), 20);
+    ASSERT_TRUE(comesTo(80));
+    EXPECT_GE(painted, 20) << "the wheel leaves nothing out";
+}
+
+TEST_F(Reading, AnotherSeriesInTheViewBeginsWhereItIsOpened) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    first.slices = second.slices = 15;
+    Read({&first, &second});
+    const SeriesPlace other = Parts().placement.PlaceOf(view(2));
+    wheel(view(), 40);
+    Parts().placement.LoadSeriesIntoView(view(), other);
+    ASSERT_TRUE(Until([&] { return !Parts().steps.IsBusy(); }));
+    EXPECT_EQ(Parts().placement.PlaceOf(view()), other);
+    EXPECT_EQ(image(), 0);
+
+    Parts().placement.LoadSeriesIntoView(view(), {other.studyUid, first.seriesUid}, 10);
+    Parts().steps.ThroughSeries = true;  // steps that lead into the next series go on there
+    wheel(view(), 9);
+    ASSERT_TRUE(Until([&] { return !Parts().steps.IsBusy(); }));
+    EXPECT_EQ(Parts().placement.PlaceOf(view()), other);
+    EXPECT_EQ(image(), 4);
+}
+
 TEST_F(Reading, TheScrollBarAndItsWheelMeanImages) {
     Phantom ct(Phantom::CT);
     ct.slices = 30;
@@ -199,6 +238,39 @@ TEST_F(Reading, WheelKeysAndLinesMeanTheViewUnderTheMouse) {
     wheel(view(1), 1);
     EXPECT_TRUE(comesTo(2, 3));
     EXPECT_EQ(image(1), 0);
+}
+
+TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    Read({&first, &second});
+    const auto width = [&](int number) { return view(number)->Display().WindowWidth(); };
+    pointAt(view(1));
+    key(Qt::Key_1);
+    ASSERT_EQ(width(1), 80) << "Brain";
+    QMenu menu;
+    menu.addAction("Entry");
+    menu.popup(view(2)->mapToGlobal(QPoint(20, 20)));
+    QCursor::setPos(view(2)->mapToGlobal(QPoint(40, 40)));
+    menu.close();
+    pointAt(view(2), {41, 41});
+    pointAt(view(2), {44, 40});  // the hand leaves the mouse
+    key(Qt::Key_Shift);
+    EXPECT_EQ(Parts().views.ActiveView(), view(1));
+    key(Qt::Key_3);
+    EXPECT_EQ(width(1), 1400) << "Lung";
+    EXPECT_EQ(width(2), second.windowWidth);
+
+    pointAt(view(1));
+    pointAt(view(2));
+    key(Qt::Key_1);
+    EXPECT_EQ(width(2), 80) << "from another view it points again";
+
+    menu.popup(view(1)->mapToGlobal(QPoint(20, 20)));
+    QCursor::setPos(view(1)->mapToGlobal(QPoint(40, 40)));
+    menu.close();
+    wheel(view(1), 1);
+    key(Qt::Key_1);
+    EXPECT_EQ(width(1), 80) << "so does a notch of the wheel";
 }
 
 // --- views together
@@ -477,6 +549,9 @@ TEST_F(Reading, WindowsComeByDigitsAndGoBack) {
     EXPECT_EQ(view()->Display().WindowCenter(), -400);
     QTest::keyClick(form.get(), Qt::Key_1, Qt::KeypadModifier);
     EXPECT_EQ(view()->Display().WindowWidth(), 80) << "Brain";
+    key(Qt::Key_3, Qt::ControlModifier);
+    EXPECT_EQ(view()->Display().WindowWidth(), 1400) << "also while letters go into a report";
+    key(Qt::Key_1);
     wheel(view(), 1);
     ASSERT_TRUE(comesTo(1));
     EXPECT_EQ(view()->Display().WindowWidth(), 80) << "the preset holds for the next images";

@@ -25,6 +25,7 @@
 #include "printing/report/ReportWriterForm.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/Shortcuts.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
@@ -261,6 +262,62 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     EXPECT_TRUE(ReportDraft::All().isEmpty());
 }
 
+TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("no ");
+    Text()->moveCursor(QTextCursor::End);
+    Text()->setFocus();
+    ASSERT_TRUE(Until([&] { return Text()->hasFocus(); }));
+    ShortCuts = std::make_unique<TShortCuts>(installation.path("ShortCuts.ini"));
+    ShortCuts->AddShortCut(TShortCuts::GetKeyValue("O"), 0, form->Commands()->Find("CloseBtn"));
+    const auto goToThePictures = [&] {
+        form->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+        Parts().views.setFocus();
+    };
+    const auto width = [&] { return form->GetActViewer()->Display().WindowWidth(); };
+    const double before = width();
+    for (const char letter : QByteArray("bone lesion, 3 mm (S)")) {
+        goToThePictures();
+        QTest::keyClick(&Parts().views, letter);
+        EXPECT_TRUE(Until([&] { return Text()->hasFocus(); })) << letter;
+    }
+    EXPECT_EQ(Text()->toPlainText(), "no bone lesion, 3 mm (S)");
+    EXPECT_EQ(width(), before);
+    EXPECT_TRUE(form->isVisible());
+
+    goToThePictures();
+    QTest::keyClick(&Parts().views, Qt::Key_End);
+    EXPECT_TRUE(Until([&] { return form->GetActViewer()->LoadedImageNumber() == 4; }));
+    QTest::keyClick(&Parts().views, Qt::Key_1, Qt::ControlModifier);
+    EXPECT_EQ(width(), 80) << "Brain";
+    EXPECT_FALSE(Text()->hasFocus());
+
+    ASSERT_TRUE(Save());
+    QTest::keyClick(&Parts().views, Qt::Key_3);
+    EXPECT_EQ(width(), 1400) << "without a report they are commands again";
+    ShortCuts.reset();
+}
+
+TEST_F(Reports, BeginWithTheNamesThatTheUserHasLeft) {
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    const auto name = [&](const char* box) { return Writer()->findChild<QComboBox*>(box)->currentText(); };
+    Open({study});
+    Begin();
+    Write("lung");
+    Writer()->findChild<QComboBox*>("cbVerPhysician")->setEditText("Berg, Thomas");
+    Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
+    ASSERT_TRUE(Save());
+    MakeWindow();
+    Open({study});
+    Begin();
+    EXPECT_EQ(name("cbObserver"), "Dr. Ferrante, Lucia");
+    EXPECT_EQ(name("cbInstitution"), "Northgate");
+    EXPECT_EQ(name("cbVerPhysician"), "") << "that name signs";
+    EXPECT_FALSE(form->HoldsStudies()) << "names alone are no text";
+}
+
 TEST_F(Reports, TabGoesFromTextToText) {
     Open({Study("Holm^Ida", {"A"})});
     Begin();
@@ -289,4 +346,19 @@ TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
     QTest::keyClick(modules, Qt::Key_Return);
     EXPECT_EQ(Text()->toPlainText(), "Lungs: clear.");
     EXPECT_TRUE(modules->hasFocus()) << "saving would ask for the observer";
+
+    const struct {
+        const char *before, *after, *whole;
+    } places[] = {{"Heart normal.", "", "Heart normal. clear."},
+                  {"", "Heart", "clear. Heart"},
+                  {"(", ")", "(clear.)"},
+                  {"Lungs\n", "", "Lungs\nclear."}};
+    for (const auto& [before, after, whole] : places) {
+        Text()->setPlainText(QString(before) + after);
+        QTextCursor caret = Text()->textCursor();
+        caret.setPosition(int(qstrlen(before)));
+        Text()->setTextCursor(caret);
+        QTest::keyClick(modules, Qt::Key_Return);
+        EXPECT_EQ(Text()->toPlainText(), whole);
+    }
 }

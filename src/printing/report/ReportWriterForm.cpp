@@ -58,6 +58,7 @@ namespace {
 
 constexpr int lookAgainMs = 2000, keepAfterMs = 1000;
 constexpr const char* sections[] = {"cbObserver", "cbVerPhysician", "cbInstitution"};
+const QString ownSection = QStringLiteral("Report");
 constexpr const char *textNames[] = {"memTec", "memObservation", "memConclusion"},
                      *panelNames[] = {"pnTechnique", "pnObservation", "pnSummary"},
                      *panelCaptions[] = {"Technique", "Observation", "Summary"};
@@ -76,12 +77,24 @@ QToolButton* iconButton(const char* name, const char* icon, const QString& hint)
     return button;
 }
 
+// It becomes words or sentences of its own: a blank parts it from those beside it where none stands yet.
+void insertModule(QPlainTextEdit& edit, QString module) {
+    const auto ends = [](QChar c) { return c.isLetterOrNumber() || QStringLiteral(".,;:!?)%").contains(c); };
+    const auto begins = [](QChar c) { return c.isLetterOrNumber() || c == '('; };
+    if (module.isEmpty()) return;
+    const QTextCursor caret = edit.textCursor();
+    const auto letter = [&](int position) { return edit.document()->characterAt(position); };
+    if (ends(letter(caret.selectionStart() - 1)) && begins(module.front())) module.prepend(' ');
+    if (ends(module.back()) && begins(letter(caret.selectionEnd()))) module.append(' ');
+    edit.insertPlainText(module);
+}
+
 // A module replaces what is selected, or goes to the caret, wherever it is dropped.
 class ReportEdit : public TTextEdit {
 protected:
     void dropEvent(QDropEvent* event) override {
         if (isReadOnly()) return;
-        insertPlainText(event->mimeData()->text());
+        insertModule(*this, event->mimeData()->text());
         event->acceptProposedAction();
         // The base class ends its own drag state, without another text.
         QMimeData nothing;
@@ -425,7 +438,7 @@ void TReportWriterForm::ShowReport() {
     m_base.clear();
     m_stored = {};
     SetEditable(true);
-    SetText({});
+    SetText(NewText());
     UpdateDisplayedPatientData();
     m_macros->Load(GetInfo()->CommonAppDataDir() + "ReportPresets.xml",
                    GetInfo()->InstallDir() + "ReportPresets.cfg");
@@ -454,6 +467,10 @@ bool TReportWriterForm::MayEnd(const QString& reason) {
     const bool hasEnded = !isVisible() || close();
     m_reason.clear();
     return hasEnded;
+}
+
+QWidget* TReportWriterForm::TextField() const {
+    return m_isEditable && !isMinimized() && m_lastText->isVisible() ? m_lastText : nullptr;
 }
 
 // What is spoken or typed belongs to the study in the header, whatever stands on the screen by now.
@@ -597,6 +614,23 @@ void TReportWriterForm::SetText(const ReportText& value) {
     chkComplete->setChecked(value.isComplete);
     chkVerified->setChecked(value.isVerified);
     ContentChanged();
+}
+
+// The verifier is not among what the user finds again: that name signs, and computers are shared.
+ReportText TReportWriterForm::NewText() const {
+    const IniFile own(GetInfo()->GetPersonalIniPath());
+    ReportText text;
+    text.observer = own.ReadString(ownSection, sections[0]);
+    text.institution = own.ReadString(ownSection, sections[2]);
+    return text;
+}
+
+void TReportWriterForm::KeepNames() const {
+    if (m_writesOn) return;  // it may be a colleague's
+    IniFile own(GetInfo()->GetPersonalIniPath());
+    own.WriteString(ownSection, sections[0], m_stored.observer);
+    own.WriteString(ownSection, sections[2], m_stored.institution);
+    own.UpdateFile();
 }
 
 ReportText TReportWriterForm::Text() const {
@@ -773,6 +807,7 @@ void TReportWriterForm::Stored(const QString& path, const QString& failure, bool
         return;
     }
     m_stored = Text();
+    KeepNames();
     const bool isOfArchive = !FStudyInfo.Server.isEmpty() && FStudyInfo.Server != "Filesystem";
     const QString node =
         isOfArchive ? FStudyInfo.Server : ReportedStudy::Archive(FStudyInfo.StudyInstanceUID);
@@ -891,7 +926,7 @@ void TReportWriterForm::test21Click() {
 // For the keyboard: into the text that was worked on last.
 void TReportWriterForm::InsertModule() {
     if (!m_lastText->isReadOnly())
-        m_lastText->insertPlainText(m_moduleView->currentIndex().data(MacroTree::TextRole).toString());
+        insertModule(*m_lastText, m_moduleView->currentIndex().data(MacroTree::TextRole).toString());
 }
 
 // --- end ---

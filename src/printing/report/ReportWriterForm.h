@@ -41,6 +41,8 @@ public:
     /// Before the study leaves the screen: asks about a text that has not been saved. False: the physician
     /// goes on writing. `reason`: why he is asked, when it was not his doing.
     bool MayEnd(const QString& reason = {});
+    /// The text that was worked on last; null while none is open, or none can be changed.
+    QWidget* TextField() const;
 
     void UpdateLanguage() override;
 
@@ -81,6 +83,8 @@ private:
     void LoadReport();
     void SetText(const ReportText& text);
     ReportText Text() const;
+    ReportText NewText() const;
+    void KeepNames() const;
     void ContentChanged();
     void KeepDraft();
     bool TakeDraft();

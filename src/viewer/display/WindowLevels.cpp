@@ -81,7 +81,11 @@ void WindowLevels::BuildWindowLevelPopup() {
     const QList<WindowPreset>& presets = m_dialog->Presets();
     for (int index = 0; index < presets.size(); ++index) {
         QString caption = AsCaption(presets[index].name);
-        if (index < presetsWithKey) caption += '\t' + QString::number(index + 1);
+        if (index < presetsWithKey) {
+            const QKeySequence withCtrl(Qt::CTRL | Qt::Key(Qt::Key_1 + index));
+            caption +=
+                QStringLiteral("\t%1, %2").arg(index + 1).arg(withCtrl.toString(QKeySequence::NativeText));
+        }
         auto* action = new QAction(caption, WindowLevelPopup);
         action->setProperty(isPreset, true);
         connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });

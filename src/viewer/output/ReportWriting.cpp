@@ -50,6 +50,10 @@ bool ReportWriting::MayEnd(const QString& reason) {
     return !m_form || m_form->MayEnd(reason);
 }
 
+QWidget* ReportWriting::TextField() const {
+    return m_form ? m_form->TextField() : nullptr;
+}
+
 TStudyInfo ReportWriting::ActiveStudy() const {
     return m_parts.studies.Study(m_parts.studies.IndexOf(m_reported.studyUid));
 }

@@ -22,6 +22,7 @@ public:
 
     bool IsThere() const override;
     bool MayEnd(const QString& reason) override;
+    QWidget* TextField() const override;
 
 private:
     void Begin();

@@ -59,12 +59,14 @@ void CinePlayer::addCommands(CommandTable& table) {
                .caption = "Start autoplay",
                .icon = "play",
                .menu = Menu,
+               .key = Qt::Key_F5,
                .run = [this] { Play(); },
                .enabled = playable});
     table.Add({.names = {"btnPause"},
                .caption = "Pause",
                .icon = "pause",
                .menu = Menu,
+               .key = Qt::Key_F5,
                .run = [this] { Pause(); },
                .enabled = [this] { return m_state == State::Playing || m_state == State::Waiting; }});
     table.Add({.names = {"Stopautoplay1", "Stopautoplay2", "BtnStopCine"},

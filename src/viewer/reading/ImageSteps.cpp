@@ -5,6 +5,7 @@
 #include <QTextBrowser>
 #include <QWindow>
 #include <algorithm>
+#include <cstdlib>
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
@@ -17,6 +18,7 @@ constexpr int shortestStep = 16;    // ms
 constexpr int watchInterval = 200;  // ms until a view that has not painted is looked after
 constexpr int longestWait = 10000;  // ms for a picture that is there, whatever keeps it from being painted
 constexpr int pixelsPerLine = 16;
+constexpr int mostBehind = 3;  // images, for a hand that is followed
 
 // The last one that the view goes to; tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
@@ -44,9 +46,21 @@ ImageSteps::ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& pl
 }
 
 void ImageSteps::Step(TdView* view, int count) {
+    m_follows = false;
+    take(view, count);
+}
+
+void ImageSteps::Follow(TdView* view, int count) {
+    m_follows = true;
+    take(view, count);
+}
+
+void ImageSteps::take(TdView* view, int count) {
     if (count == 0) return;
-    if (view != m_stepping || (count > 0) != (m_waiting > 0)) m_waiting = 0;
+    const SeriesPlace series = m_placement.PlaceOf(view);
+    if (view != m_stepping || series != m_series || (count > 0) != (m_waiting > 0)) m_waiting = 0;
     m_stepping = view;
+    m_series = series;
     m_waiting += count;
     next();
 }
@@ -92,10 +106,12 @@ void ImageSteps::next() {
         m_pause.start(int(rest));
         return;
     }
-    const int direction = m_waiting > 0 ? 1 : -1;
-    m_waiting -= direction;
+    const bool isFarBehind = m_follows && std::abs(m_waiting) > mostBehind;
+    const int count = isFarBehind ? m_waiting / 2 : m_waiting > 0 ? 1 : -1;
+    m_waiting -= count;
     const Shown before = shown();
-    if (!move(m_stepping, direction)) {
+    // Another study has come into the view meanwhile, perhaps.
+    if (m_placement.PlaceOf(m_stepping) != m_series || !move(m_stepping, count)) {
         m_waiting = 0;
         return;
     }
@@ -103,17 +119,17 @@ void ImageSteps::next() {
     if (m_unpainted.isEmpty()) next();
 }
 
-bool ImageSteps::move(TdView* view, int direction) {
+bool ImageSteps::move(TdView* view, int count) {
+    const int direction = count > 0 ? 1 : -1, shown = view->LoadedImageNumber(), last = lastImage(view);
     if (scrollDocument(view, direction)) return true;
-    const int image = view->LoadedImageNumber() + direction;
-    const int last = lastImage(view);
-    if (image >= 0 && image <= last) {
-        if (!m_placement.ShowSeriesImage(view, image)) return false;
+    if (shown + direction >= 0 && shown + direction <= last) {
+        if (!m_placement.ShowSeriesImage(view, std::clamp(shown + count, 0, last))) return false;
         emit Moved(view);
         return true;
     }
     const int more = m_waiting;
     if (!ThroughSeries || !StepSeries(view, direction, direction < 0)) return false;
+    m_series = m_placement.PlaceOf(view);
     m_waiting = more;
     emit Moved(view);
     return true;

@@ -16,15 +16,17 @@ class ViewPool;
 ///
 /// No image is left out. The next one is asked for when the one before stands on the screen, in this view and
 /// in those that follow it, at most 60 a second; steps that come meanwhile wait. When pictures lag behind,
-/// paging slows down and does not jump.
+/// paging slows down and does not jump. Only Follow leaves some out.
 class ImageSteps : public QObject {
     Q_OBJECT
 public:
     ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
 
-    /// Goes on by so many images, or back when negative. Steps that wait for another view or the other
-    /// direction are dropped. Reports scroll first.
+    /// Goes on by so many images, or back when negative. Steps that wait for another view, another series or
+    /// the other direction are dropped. Reports scroll first.
     void Step(TdView* view, int count);
+    /// The same for a hand that is quicker than the pictures: they stay close behind it and leave some out.
+    void Follow(TdView* view, int count);
     /// Shows an image at once, without those between. The number is kept within the series.
     void Jump(TdView* view, int image);
     /// Forgets the steps that wait.
@@ -49,7 +51,8 @@ private:
     using Shown = QHash<TdView*, FrameKey>;
     Shown shown() const;
     void next();
-    bool move(TdView* view, int direction);
+    void take(TdView* view, int count);
+    bool move(TdView* view, int count);
     bool scrollDocument(TdView* view, int direction);
     void awaitChanges(const Shown& before);
     void painted(TdView* view, const FrameKey& key);
@@ -60,7 +63,9 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     TdView* m_stepping = nullptr;
+    SeriesPlace m_series;  ///< that the waiting steps lead through
     int m_waiting = 0;
+    bool m_follows = false;
     Shown m_unpainted;
     QElapsedTimer m_sinceStep;
     QTimer m_pause, m_watch;

@@ -1,5 +1,6 @@
 #include "viewer/reading/Navigation.h"
 
+#include <QCursor>
 #include <algorithm>
 #include <limits>
 
@@ -19,14 +20,35 @@ Navigation::Navigation(const ViewerParts& parts) : m_parts(parts) {
     addImageCommands();
     addSeriesCommands();
     addStudyCommands();
+    connect(&parts.studies, &StudyModel::Opened, this, &Navigation::WindowHasClosed);
+}
+
+void Navigation::PointerIsOver(TdView* part) {
+    if ((part->isTileView() ? part->ParentView() : part) == m_uncovered) return;
+    m_uncovered = nullptr;
+    m_pointed = part;
+}
+
+void Navigation::PointerHasEntered(TdView* part) {
+    if (QCursor::pos() != m_rest) PointerIsOver(part);
+}
+
+void Navigation::WindowHasClosed() {
+    m_rest = QCursor::pos();
+    m_pointed = nullptr;
+    m_uncovered = nullptr;
+    for (const TdView* view : m_parts.views.VisibleViews())
+        if (view->rect().contains(view->mapFromGlobal(m_rest))) m_uncovered = view;
 }
 
 TdView* Navigation::TakeMeantView() {
+    m_rest = QCursor::pos();
     return TakeMeantView(m_pointed && m_pointed->underMouse() ? m_pointed : nullptr);
 }
 
 TdView* Navigation::TakeMeantView(TdView* pointed) {
     const bool follows = TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ScrollViewUnderMouse;
+    if (pointed) m_uncovered = nullptr;
     if (follows && pointed && !pointed->Filename().isEmpty()) m_parts.views.SetActiveView(pointed);
     return m_parts.views.ActiveView();
 }

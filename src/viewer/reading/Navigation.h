@@ -12,7 +12,14 @@ class Navigation : public QObject {
 public:
     explicit Navigation(const ViewerParts& parts);
 
-    void PointerIsOver(TdView* part) { m_pointed = part; }  ///< a view, or a tile of one
+    /// The hand has moved the mouse over a view, or a tile of one.
+    void PointerIsOver(TdView* part);
+    /// Also when a view has come under a mouse that rests, which points nowhere.
+    void PointerHasEntered(TdView* part);
+    /// A menu or dialog has closed. What lies under the mouse now is not meant by that, nor because the hand
+    /// leaves the mouse: first it has to come into another view, or to click.
+    void WindowHasClosed();
+    void PointerHasClicked() { m_uncovered = nullptr; }
     /// The view that a key, or the wheel, means: the one under the mouse when the setting
     /// ScrollViewUnderMouse says so, else the active one. It becomes the active one, so that commands, tools
     /// and scout lines mean the same.
@@ -29,4 +36,6 @@ private:
 
     const ViewerParts m_parts;
     QPointer<TdView> m_pointed;
+    QPoint m_rest;                        ///< of the mouse at the last key, or when a window closed
+    const TdView* m_uncovered = nullptr;  ///< see WindowHasClosed
 };

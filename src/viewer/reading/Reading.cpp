@@ -47,7 +47,8 @@ struct Reading::Features {
           magnifier(new TLupeForm(&p.window)),
           mouse({p.views, p.steps, navigation, p.tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
-          keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements}) {}
+          keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements,
+                p.display}) {}
 
     Navigation navigation;
     WindowLevels windows;

@@ -61,7 +61,7 @@ void ViewMouse::connectTo(TdView* view) {
     connect(view, &TdView::OnMouseDown, this, &ViewMouse::pressed);
     connect(view, &TdView::OnMouseMove, this, &ViewMouse::moved);
     connect(view, &TdView::OnMouseUp, this, &ViewMouse::released);
-    connect(view, &TdView::OnMouseEnter, this, [this, view] { m_parts.navigation.PointerIsOver(view); });
+    connect(view, &TdView::OnMouseEnter, this, [this, view] { m_parts.navigation.PointerHasEntered(view); });
     connect(view, &TdView::OnMouseWheel, this,
             [this, view](TdView*, QWheelEvent* event) { turned(view, event); });
     connect(view, &TdView::OnScrollbarChange, this, [this](TdView* scrolled) {
@@ -83,6 +83,7 @@ bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
 // --- presses
 
 void ViewMouse::activate(TdView* part) {
+    m_parts.navigation.PointerHasClicked();
     m_parts.views.SetActiveView(part);
     emit Activated();
 }
@@ -166,19 +167,18 @@ void ViewMouse::zoom(TdView* part, QPoint position) {
     m_right.last = position;
 }
 
-// With the setting StackSkipImages a fast drag goes further for each pixel; the images between are shown all
-// the same.
+// With the setting StackSkipImages a fast drag goes further for each pixel, and pictures that come after the
+// hand are left out.
 void ViewMouse::stack(TdView* view, int y) {
     const int way = y - m_stackY;
     if (std::abs(way) < smallestStep) return;
     m_stackY = y;
     const int last = view->ScrollBar->maximum();
-    int images = 1;
-    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages && last > 0) {
-        const int pixels = std::max(smallestStep, int(std::nearbyint(double(wholeSeries) / last)));
-        images = std::max(1, std::abs(way) / pixels);
-    }
-    m_parts.steps.Step(view, way > 0 ? images : -images);
+    if (!TConfig::GetInstance()->GetInfo()->GetCustomSettings()->StackSkipImages || last <= 0)
+        return m_parts.steps.Step(view, way > 0 ? 1 : -1);
+    const int pixels = std::max(smallestStep, int(std::nearbyint(double(wholeSeries) / last)));
+    const int images = std::max(1, std::abs(way) / pixels);
+    m_parts.steps.Follow(view, way > 0 ? images : -images);
 }
 
 // --- wheel

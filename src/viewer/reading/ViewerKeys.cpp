@@ -6,7 +6,9 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QScrollBar>
-#include <span>
+#include <QTextBrowser>
+#include <algorithm>
+#include <utility>
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
@@ -18,6 +20,7 @@
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/LightBoxForm.h"
 #include "ui/language/Texts.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/MeasurementCommands.h"
 #include "viewer/display/WindowLevels.h"
@@ -27,30 +30,28 @@
 
 namespace {
 
-struct KeyCommand {
-    int key;
-    const char* command;
-};
-// Without any modifier. A command that a window does not have leaves its key alone. "=" and "+" are one key
-// of many keyboards.
-constexpr KeyCommand plainKeys[] = {
-    {Qt::Key_Left, "PreviousSequence1"},   {Qt::Key_Right, "NextSeries1"},
-    {Qt::Key_PageUp, "PreviousSequence1"}, {Qt::Key_PageDown, "NextSeries1"},
-    {Qt::Key_Home, "FirstImageinseries1"}, {Qt::Key_End, "LastImageinseries1"},
-    {Qt::Key_Plus, "NextPhase1"},          {Qt::Key_Equal, "NextPhase1"},
-    {Qt::Key_Minus, "PreviousPhase1"},     {Qt::Key_B, "CloseBtn"},
-    {Qt::Key_H, "DICOMHeaderDump1"},       {Qt::Key_L, "actShowLightBox"},
-    {Qt::Key_M, "Storemeasurements1"},     {Qt::Key_P, "Druckvorschau1"}};
-// What keys do that stand at no command, as the menus call it.
-constexpr KeyCommand otherKeys[] = {
-    {Qt::Key_Escape, "BtnStopCine"}, {Qt::Key_Delete, "Erase1"}, {int(Qt::CTRL) | Qt::Key_Y, "OneStepBack1"}};
+// Second keys of commands. "=" and "+" are one key of many keyboards.
+constexpr std::pair<int, int> secondKeys[] = {
+    {Qt::Key_PageUp, Qt::Key_Left}, {Qt::Key_PageDown, Qt::Key_Right}, {Qt::Key_Equal, Qt::Key_Plus}};
 
 constexpr Qt::KeyboardModifiers meaningful = Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier;
 
-// Most keyboards have "+" above another character.
-bool isPlain(const QKeyEvent& event) {
-    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
-    return modifiers == Qt::NoModifier || (modifiers == Qt::ShiftModifier && event.key() == Qt::Key_Plus);
+int firstKey(int code) {
+    for (const auto& [second, first] : secondKeys)
+        if (second == code) return first;
+    return code;
+}
+
+// As commands name their keys. Most keyboards have "+" above another character.
+int codeOf(const QKeyEvent& event) {
+    const int code = int(event.modifiers() & meaningful) | event.key();
+    return firstKey(code == (int(Qt::SHIFT) | Qt::Key_Plus) ? int(Qt::Key_Plus) : code);
+}
+
+// The place of the window preset that the key chooses; -1 for other keys.
+int presetOf(int code) {
+    const int digit = code & ~int(Qt::CTRL);
+    return digit >= Qt::Key_1 && digit <= Qt::Key_9 ? digit - Qt::Key_1 : -1;
 }
 
 // The same key without the mark of the numeric pad: its digits are digits.
@@ -60,7 +61,40 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
+// Letters, digits, signs, blanks; also what ends a line and takes back a letter.
+bool isTyped(const QKeyEvent& event) {
+    if (event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) return false;
+    const bool edits =
+        event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter || event.key() == Qt::Key_Backspace;
+    return edits || (!event.text().isEmpty() && event.text().at(0).isPrint());
+}
+
+bool isMenuOrDialog(const QObject* object) {
+    const auto* widget = object->isWidgetType() ? static_cast<const QWidget*>(object) : nullptr;
+    return widget && (widget->windowType() == Qt::Popup || widget->windowType() == Qt::Dialog);
+}
+
 }  // namespace
+
+// Keys that do what no command does, or more than one; `command` says what it is.
+struct ViewerKeys::OwnKey {
+    int code;
+    void (ViewerKeys::*run)();
+    const char* command;
+};
+
+const ViewerKeys::OwnKey* ViewerKeys::ownKey(int code) {
+    static constexpr OwnKey keys[] = {
+        {Qt::Key_Escape, &ViewerKeys::stop, "BtnStopCine"},
+        {Qt::Key_Delete, &ViewerKeys::erase, "Erase1"},
+        {Qt::Key_S, &ViewerKeys::markImage, "Selectactiveimage1"},
+        {int(Qt::CTRL) | Qt::Key_S, &ViewerKeys::markStudy, "SelectStudy"},
+        {int(Qt::CTRL) | Qt::Key_C, &ViewerKeys::copy, "miCopyImageToClipboard"},
+        {int(Qt::CTRL) | Qt::Key_Y, &ViewerKeys::redo, "OneStepBack1"}};
+    const auto found =
+        std::find_if(std::begin(keys), std::end(keys), [&](const OwnKey& key) { return key.code == code; });
+    return found == std::end(keys) ? nullptr : found;
+}
 
 ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
     qApp->installEventFilter(this);
@@ -68,14 +102,11 @@ ViewerKeys::ViewerKeys(const Parts& parts) : m_parts(parts) {
 }
 
 QString ViewerKeys::useOf(const QKeySequence& key) const {
-    const int code = key.isEmpty() ? 0 : key[0].toCombined();
-    if (code >= Qt::Key_1 && code <= Qt::Key_9)
-        return WithoutAccessKey(m_parts.commands.Menu("WindowLevelPopup")->title());
-    for (const auto& keys : {std::span<const KeyCommand>(plainKeys), std::span<const KeyCommand>(otherKeys)})
-        for (const KeyCommand& entry : keys)
-            if (const QAction* command = entry.key == code ? m_parts.commands.Find(entry.command) : nullptr)
-                return WithoutAccessKey(CommandTable::Caption(command));
-    return {};
+    const int code = key.isEmpty() ? 0 : firstKey(key[0].toCombined());
+    if (presetOf(code) >= 0) return WithoutAccessKey(m_parts.commands.Menu("WindowLevelPopup")->title());
+    const OwnKey* own = ownKey(code);
+    const QAction* command = own ? m_parts.commands.Find(own->command) : m_parts.commands.WithKey(code);
+    return command ? WithoutAccessKey(CommandTable::Caption(command)) : QString();
 }
 
 // It hands its keys on to the viewer.
@@ -94,26 +125,31 @@ bool ViewerKeys::isActive() const {
 // Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
 // alone would lead into the menu bar.
 bool ViewerKeys::isOurs(const QKeyEvent& event) const {
-    if (ShortCuts && ShortCuts->FindShortCut(event)) return true;
-    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
-    if (event.key() == Qt::Key_Alt) return !(modifiers & Qt::ControlModifier);
-    if (event.key() == Qt::Key_Space) return modifiers != Qt::NoModifier;
-    if (modifiers == Qt::ControlModifier)
-        return event.key() == Qt::Key_Left || event.key() == Qt::Key_Right ||
-               (event.key() < Qt::Key_Escape && QString("SCVZY").contains(QChar(event.key())));
-    return isPlain(event) && (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
+    if (event.key() == Qt::Key_Alt) return !(event.modifiers() & Qt::ControlModifier);
+    const int code = codeOf(event);
+    return (ShortCuts && ShortCuts->FindShortCut(event)) || presetOf(code) >= 0 || ownKey(code) ||
+           m_parts.commands.WithKey(code);
 }
 
 // Qt offers a key to the window first, then to one widget after the other: the first widget counts.
 bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::Hide && isMenuOrDialog(watched)) m_parts.navigation.WindowHasClosed();
     const bool asked = event->type() == QEvent::ShortcutOverride;
     if (event->type() == QEvent::KeyPress) returnFrom(watched, static_cast<QKeyEvent*>(event)->key());
     if ((!asked && event->type() != QEvent::KeyPress) || !watched->isWidgetType() || !isActive())
         return false;
     const QKeyEvent key = withoutKeypad(*static_cast<QKeyEvent*>(event));
-    if (!isOurs(key)) return false;
-    if (!asked) return FormKeyDown(key);
-    event->accept();
+    QWidget* text =
+        isTyped(key) && m_parts.display.Unfinished ? m_parts.display.Unfinished->TextField() : nullptr;
+    if (text ? static_cast<QWidget*>(watched)->window() == text->window() : !isOurs(key)) return false;
+    if (asked) {
+        event->accept();
+        return true;
+    }
+    if (!text) return FormKeyDown(key);
+    text->window()->activateWindow();
+    text->setFocus();
+    QApplication::sendEvent(text, event);
     return true;
 }
 
@@ -128,24 +164,37 @@ void ViewerKeys::returnFrom(QObject* field, int key) {
 }
 
 bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
-    if (event.key() != Qt::Key_Alt) m_parts.navigation.TakeMeantView();
-    if (documentKey(event) || boundKey(event)) return true;
-    const Qt::KeyboardModifiers modifiers = event.modifiers() & meaningful;
-    if (event.key() == Qt::Key_Alt && !(modifiers & Qt::ControlModifier)) {
+    if (event.key() == Qt::Key_Alt) {
         m_parts.cursor.Hold();
         return true;
     }
-    if (event.key() == Qt::Key_Space && modifiers == Qt::ControlModifier)
-        return trigger("AppendtoexistingSecCapseries1");
-    if (event.key() == Qt::Key_Space && modifiers == Qt::ShiftModifier)
-        return trigger("CreatenewSecCapseries1");
-    if (modifiers == Qt::ControlModifier) return controlKey(event.key());
-    return isPlain(event) && plainKey(event, event.key());
+    m_parts.navigation.TakeMeantView();
+    if (documentKey(event)) return true;
+    m_parts.commands.Refresh();  // what is enabled may be older than the facts
+    const int code = codeOf(event);
+    QAction* bound = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
+    if (bound) {
+        bound->trigger();
+    } else if (const int preset = presetOf(code); preset >= 0) {
+        m_parts.windows.ApplyWindowPreset(preset);
+    } else if (const OwnKey* own = ownKey(code)) {
+        (this->*own->run)();
+    } else if (event.isAutoRepeat() && (code == Qt::Key_Up || code == Qt::Key_Down) &&
+               m_parts.steps.IsBusy()) {
+        // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
+    } else {
+        m_parts.commands.WithKey(code)->trigger();
+    }
+    return true;
 }
 
-// A PDF document scrolls and turns its pages by itself.
+// A PDF document scrolls and turns its pages by itself. What is marked in a report is copied as text.
 bool ViewerKeys::documentKey(const QKeyEvent& event) {
     TdView* view = m_parts.views.ActiveView();
+    if (view->IsReportActive() && codeOf(event) == (int(Qt::CTRL) | Qt::Key_C)) {
+        view->Document()->HTMLview()->copy();
+        return true;
+    }
     if (!view->IsPDFViewerActive() || event.modifiers() & Qt::AltModifier) return false;
     TPDFiumViewer* pdf = view->Document()->PdfiumViewer();
     const auto scroll = [pdf](QAbstractSlider::SliderAction action) {
@@ -180,83 +229,31 @@ bool ViewerKeys::documentKey(const QKeyEvent& event) {
     }
 }
 
-bool ViewerKeys::boundKey(const QKeyEvent& event) {
-    QAction* action = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
-    if (!action) return false;
-    m_parts.commands.Refresh();  // what is enabled may be older than the facts
-    action->trigger();
-    return true;
+void ViewerKeys::run(const char* command) {
+    if (QAction* action = m_parts.commands.Find(command)) action->trigger();
 }
 
-bool ViewerKeys::trigger(const char* command) {
-    QAction* action = m_parts.commands.Find(command);
-    if (!action) return false;
-    m_parts.commands.Refresh();
-    action->trigger();
-    return true;
+void ViewerKeys::stop() {
+    if (lightBoxIsActive()) return run("actShowLightBox");
+    run("BtnStopCine");
+    m_parts.steps.Drop();
+    for (TdView* view : m_parts.views.VisibleViews()) view->CancelTool();
 }
 
-bool ViewerKeys::controlKey(int key) {
-    switch (key) {
-        case Qt::Key_S: {
-            const TdView* view = m_parts.views.ActiveView()->GetActiveView();
-            const bool selected = view->FSelectedImages && view->FSelectedImages->Contains(view->Key());
-            return trigger(selected ? "GanzeStudieabwhlen1" : "SelectStudy");
-        }
-        case Qt::Key_C:
-            if (m_parts.views.ActiveView()->IsReportActive()) return false;  // its text
-            m_parts.measurements.CopyCurrent();
-            return trigger("miCopyImageToClipboard");
-        case Qt::Key_V:
-            m_parts.measurements.InsertFromClipboard();
-            return true;
-        case Qt::Key_Left:
-            return trigger("PreviousPatientinList1");
-        case Qt::Key_Right:
-            return trigger("NextPatientinList1");
-        case Qt::Key_Z:
-            m_parts.measurements.Undo();
-            return true;
-        case Qt::Key_Y:
-            m_parts.measurements.Redo();
-            return true;
-        default:
-            return false;
-    }
+void ViewerKeys::erase() {
+    m_parts.measurements.DeleteGrabbed();
 }
 
-bool ViewerKeys::plainKey(const QKeyEvent& event, int key) {
-    if (key == Qt::Key_Up || key == Qt::Key_Down) {
-        // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
-        if (!event.isAutoRepeat() || !m_parts.steps.IsBusy())
-            m_parts.steps.Step(m_parts.views.ActiveView(), key == Qt::Key_Down ? 1 : -1);
-        return true;
-    }
-    if (key >= Qt::Key_1 && key <= Qt::Key_9) {
-        m_parts.windows.ApplyWindowPreset(key - Qt::Key_1);
-        return true;
-    }
-    if (key == Qt::Key_Escape && lightBoxIsActive()) return trigger("actShowLightBox");
-    if (key == Qt::Key_Escape) {
-        trigger("BtnStopCine");
-        m_parts.steps.Drop();
-        for (TdView* view : m_parts.views.VisibleViews()) view->CancelTool();
-        return true;
-    }
-    if (key == Qt::Key_Delete) {
-        m_parts.measurements.DeleteGrabbed();
-        return true;
-    }
-    if (key == Qt::Key_S) {
-        toggleSelection();
-        return true;
-    }
-    for (const KeyCommand& entry : plainKeys)
-        if (entry.key == key) return trigger(entry.command);
-    return false;
+void ViewerKeys::redo() {
+    m_parts.measurements.Redo();
 }
 
-void ViewerKeys::toggleSelection() {
+void ViewerKeys::copy() {
+    m_parts.measurements.CopyCurrent();
+    run("miCopyImageToClipboard");
+}
+
+void ViewerKeys::markImage() {
     TdView* view = m_parts.views.ActiveView()->GetActiveView();
     if (!view->HasImage() || !view->FSelectedImages) return;
     if (view->FSelectedImages->Contains(view->Key()))
@@ -264,4 +261,10 @@ void ViewerKeys::toggleSelection() {
     else
         emit view->OnSelectImage(view, false);
     view->update();
+}
+
+void ViewerKeys::markStudy() {
+    const TdView* view = m_parts.views.ActiveView()->GetActiveView();
+    const bool isMarked = view->FSelectedImages && view->FSelectedImages->Contains(view->Key());
+    run(isMarked ? "GanzeStudieabwhlen1" : "SelectStudy");
 }

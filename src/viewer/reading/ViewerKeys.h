@@ -8,13 +8,14 @@ class ImageSteps;
 class MeasurementCommands;
 class Navigation;
 class QKeyEvent;
-class TdView;
+class StudyDisplay;
 class TNyForm;
 class ViewPool;
 class WindowLevels;
 
-/// All keys while the viewer's window is the active one, wherever the focus is: first a shown document, then
-/// the user's own bindings, then the built-in keys. What none of them wants goes its usual way.
+/// All keys while the viewer's window is the active one, wherever the focus is: first the text of an open
+/// report, which takes all that is typed, then a shown document, the user's own bindings, a few keys that
+/// stand here, and those of the command table. What none of them wants goes its usual way.
 class ViewerKeys : public QObject {
     Q_OBJECT
 public:
@@ -27,6 +28,7 @@ public:
         Cursor3D& cursor;
         WindowLevels& windows;
         MeasurementCommands& measurements;
+        StudyDisplay& display;
     };
     explicit ViewerKeys(const Parts& parts);
 
@@ -34,6 +36,8 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    struct OwnKey;
+    static const OwnKey* ownKey(int code);
     QString useOf(const QKeySequence& key) const;
     bool isActive() const;
     bool lightBoxIsActive() const;
@@ -41,11 +45,14 @@ private:
     bool isOurs(const QKeyEvent& event) const;
     bool FormKeyDown(const QKeyEvent& event);
     bool documentKey(const QKeyEvent& event);
-    bool boundKey(const QKeyEvent& event);
-    bool controlKey(int key);
-    bool plainKey(const QKeyEvent& event, int key);
-    bool trigger(const char* command);
-    void toggleSelection();
+    void run(const char* command);
+
+    void stop();
+    void erase();
+    void redo();
+    void copy();
+    void markImage();
+    void markStudy();
 
     const Parts m_parts;
 };
