@@ -11,6 +11,7 @@
 #include "ViewerInstallation.h"
 #include "core/IniFile.h"
 #include "database/ImportFileToDatabase.h"
+#include "imageview/ReadingData.h"
 #include "network/DcmNetThreadHandler.h"
 #include "support/AnsweringPeer.h"
 #include "ui/CommandTable.h"
