@@ -137,7 +137,9 @@ TEST_F(Hanging, WithoutAGridTheReadersOwnComesBack) {
     Settings().CurrentMonitor1Split = {2, 1};
     Open({Study("First^Patient", {"A", "B"})});
     ASSERT_EQ(Shown(), (QStringList{"A", "B"}));
-    QTest::mouseDClick(Parts().views.VisibleViews()[1], Qt::LeftButton, {}, {50, 50});
+    TdView* second = Parts().views.VisibleViews()[1];
+    QTest::mouseClick(second, Qt::LeftButton, {}, {50, 50});
+    QTest::mouseDClick(second, Qt::LeftButton, {}, {50, 50});
     ASSERT_EQ(Shown(), QStringList("B")) << "enlarged";
     Open({Study("Next^Patient", {"C"})});
     EXPECT_EQ(Shown(), (QStringList{"C", ""}));

@@ -244,14 +244,19 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     Read({&first, &second});
     const auto width = [&](int number) { return view(number)->Display().WindowWidth(); };
+    const auto openAndClose = [&](QMenu& menu, TdView* above) {
+        menu.popup(above->mapToGlobal(QPoint(20, 20)));
+        QCursor::setPos(above->mapToGlobal(QPoint(40, 40)));
+        menu.close();
+        form->activateWindow();
+        ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
+    };
     pointAt(view(1));
     key(Qt::Key_1);
     ASSERT_EQ(width(1), 80) << "Brain";
     QMenu menu;
     menu.addAction("Entry");
-    menu.popup(view(2)->mapToGlobal(QPoint(20, 20)));
-    QCursor::setPos(view(2)->mapToGlobal(QPoint(40, 40)));
-    menu.close();
+    openAndClose(menu, view(2));
     pointAt(view(2), {41, 41});
     pointAt(view(2), {44, 40});  // the hand leaves the mouse
     key(Qt::Key_Shift);
@@ -265,9 +270,7 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     key(Qt::Key_1);
     EXPECT_EQ(width(2), 80) << "from another view it points again";
 
-    menu.popup(view(1)->mapToGlobal(QPoint(20, 20)));
-    QCursor::setPos(view(1)->mapToGlobal(QPoint(40, 40)));
-    menu.close();
+    openAndClose(menu, view(1));
     wheel(view(1), 1);
     key(Qt::Key_1);
     EXPECT_EQ(width(1), 80) << "so does a notch of the wheel";

@@ -273,7 +273,7 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     ShortCuts->AddShortCut(TShortCuts::GetKeyValue("O"), 0, form->Commands()->Find("CloseBtn"));
     const auto goToThePictures = [&] {
         form->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+        ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
         Parts().views.setFocus();
     };
     const auto width = [&] { return form->GetActViewer()->Display().WindowWidth(); };
@@ -310,7 +310,7 @@ TEST_F(Reports, BeginWithTheNamesThatTheUserHasLeft) {
     Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
     ASSERT_TRUE(Save());
     MakeWindow();
-    Open({study});
+    Open({Study("Berg^Ole", {"B"})});
     Begin();
     EXPECT_EQ(name("cbObserver"), "Dr. Ferrante, Lucia");
     EXPECT_EQ(name("cbInstitution"), "Northgate");
