@@ -78,7 +78,7 @@ QToolButton* iconButton(const char* name, const char* icon, const QString& hint)
 }
 
 // It becomes words or sentences of its own: a blank parts it from those beside it where none stands yet.
-void insertModule(QPlainTextEdit& edit, QString module) {
+void insertModule(TTextEdit& edit, QString module) {
     const auto ends = [](QChar c) { return c.isLetterOrNumber() || QStringLiteral(".,;:!?)%").contains(c); };
     const auto begins = [](QChar c) { return c.isLetterOrNumber() || c == '('; };
     if (module.isEmpty()) return;
