@@ -368,7 +368,7 @@ TEST_F(MeantStudy, IsAskedForOnceWhileAPriorOneIsCompared) {
     EXPECT_EQ(read.StudyUid(), today.studyUid) << "until a tab is clicked";
 }
 
-TEST_F(MeantStudy, TheBarOfAnEarlierStudySaysWhichOfSeveralItIs) {
+TEST_F(MeantStudy, TheBarsSayOfWhichDayTheirStudiesAre) {
     TStudyInfo prior = Study("Holm^Ida", {"Old"});
     const auto names = [&] {
         QStringList shown;
@@ -376,9 +376,9 @@ TEST_F(MeantStudy, TheBarOfAnEarlierStudySaysWhichOfSeveralItIs) {
             if (label->isVisible() && label->text().contains("Holm")) shown << label->text();
         return shown;
     };
-    Open({Study("Holm^Ida", {"A"}), prior});
-    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
+    Open({Study("Holm^Ida", {"A"})});
     EXPECT_EQ(names().size(), 0) << "there is no other";
-    Open({Study("Holm^Ida", {"Older"})}, true);
-    EXPECT_EQ(names().size(), 1);
+    Open({prior}, true);
+    Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
+    EXPECT_EQ(names().size(), 2) << "also of one patient";
 }
