@@ -1514,6 +1514,36 @@ TEST_F(BrowserWithServer, ALateStudyNeverTakesThePlaceOfAnotherPatient) {
     EXPECT_EQ(Opened(), QStringList("P2"));
 }
 
+TEST_F(Browser, PreviousStudiesThatCannotBeFetchedAreNamedTogether) {
+    const FreePort nobody;
+    for (const char* name : {"Holm^Ida", "Berg^Ole"}) {
+        TStudyInfo row;
+        row.StudyInstanceUID = QString("1.2.%1").arg(qstrlen(name) + name[0]);
+        row.PatientName = name;
+        const auto job = std::make_shared<TDCMNetThrdClass>();
+        job->ProcessType = TDCMNetThrdClass::Prior;
+        job->StudyInstanceUID = row.StudyInstanceUID;
+        job->SetStudyInfoArray({row});
+        job->IP = "127.0.0.1";
+        job->Port = QString::number(int(nobody));
+        TDcmNetThreadHandler::Instance().Add(job);
+    }
+    const auto messages = [] {
+        QStringList texts;
+        for (const QWidget* window : QApplication::topLevelWidgets()) {
+            QString text;
+            for (const QLabel* label : window->findChildren<QLabel*>()) text += label->text() + '\n';
+            if (window->isVisible() && text.contains("Not everything could be retrieved")) texts << text;
+        }
+        return texts;
+    };
+    ASSERT_TRUE(until([&] { return !messages().isEmpty(); }));
+    EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0) << "when the last one has ended";
+    ASSERT_EQ(messages().size(), 1);
+    EXPECT_TRUE(messages().first().contains("Holm") && messages().first().contains("Berg"))
+        << messages().first().toStdString();
+}
+
 TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     const FreePort target;
     const ArchiveProgram archive(installation.path("archive"), int(target));
