@@ -108,7 +108,10 @@ struct Note {
     QMap<QString, Entry> entries;  // by the series UID that objects come with; without one: all others
     QSet<QString> changedSingly;   // SOP instance UIDs
 
-    Entry Of(const QString& series) const { return entries.value(series, entries.value({})); }
+    // What is stored has the series' present UID.
+    Entry Of(const QString& series) const {
+        return entries.value(entries.contains(series) ? series : KeysOf(series).value(0));
+    }
     // Also those under which the series was known before it got another UID.
     QStringList KeysOf(const QString& series) const {
         QStringList keys;
@@ -120,12 +123,18 @@ struct Note {
     bool IsEmpty() const { return entries.isEmpty() && changedSingly.isEmpty(); }
 };
 
+// Throws Error when there is one that cannot be read: without it former names would come back.
 Note read(const QString& path) {
+    constexpr qint64 longest = 64 << 20;
     Note note;
+    const QFileInfo found(path);
+    if (path.isEmpty() || !found.exists()) return note;
     QFile file(path);
-    if (path.isEmpty() || !file.open(QIODevice::ReadOnly)) return note;
-    const QJsonObject json = QJsonDocument::fromJson(file.readAll()).object(),
-                      entries = json["series"].toObject();
+    QJsonObject json;
+    if (found.isFile() && found.size() <= longest && file.open(QIODevice::ReadOnly))
+        json = QJsonDocument::fromJson(file.readAll()).object();
+    if (json.isEmpty()) throw Error(path + " cannot be read: nobody knows what was corrected in this study");
+    const QJsonObject entries = json["series"].toObject();
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         note.entries[entry.key()] = entryOf(entry->toObject());
     note.changedSingly = textsOf(json["changedSingly"]);
@@ -147,13 +156,16 @@ QString CorrectionNotes::NoteOf(const QString& study) const {
     return folder.isEmpty() ? QString() : folder + fileName;
 }
 
-// In which study a series is now, as the rows have it.
-QString CorrectionNotes::StudyWith(const QString& study, const QString& series) const {
+// In which study an object or its series is now, as the rows have it: the series can have another UID there.
+QString CorrectionNotes::StudyWith(const QString& study, const QString& series, const QString& object) const {
     const QString path = DatabaseFile::pathIn(m_databaseFolder);
     if (!QFileInfo::exists(path)) return study;
     SQLite::Database rows(path.toStdString(), SQLite::OPEN_READONLY, 10'000);
-    SQLite::Statement row(rows, "SELECT study_iuid FROM series WHERE series_iuid = ?");
-    row.bind(1, series.toStdString());
+    SQLite::Statement row(rows,
+                          "SELECT study_iuid FROM image JOIN series USING (series_iuid) WHERE sop_iuid = ? "
+                          "UNION ALL SELECT study_iuid FROM series WHERE series_iuid = ?");
+    row.bind(1, object.toStdString());
+    row.bind(2, series.toStdString());
     return row.executeStep() ? QString::fromStdString(row.getColumn(0).getString()) : study;
 }
 
@@ -172,8 +184,8 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
     if (place.isEmpty()) return {};
     // The folder of a file that lies there already proves nothing.
     const bool isInPlace = header.FileName() == place;
-    const QString owner =
-        !isInPlace && QFileInfo::exists(m_box.seriesFolder(study, series)) ? study : StudyWith(study, series);
+    const bool isHere = !isInPlace && QFileInfo::exists(m_box.seriesFolder(study, series));
+    const QString owner = isHere ? study : StudyWith(study, series, object);
     const Note note = read(NoteOf(owner));
     const Entry entry = note.Of(series);
     // What arrives is written anew in any case: repeated, it is the same as the stored one to the byte.
@@ -234,8 +246,11 @@ bool CorrectionNotes::Keep(const QString& file) const {
 }
 
 QString CorrectionNotes::SeriesNow(const QString& study, const QString& series) const {
-    const Entry entry = read(NoteOf(study)).entries.value(series);
-    return entry.values.value(Tag::SeriesInstanceUID, series);
+    try {
+        return read(NoteOf(study)).entries.value(series).values.value(Tag::SeriesInstanceUID, series);
+    } catch (const Error&) {
+        return series;
+    }
 }
 
 void CorrectionNotes::Learn(const TdcmHdrObj& header, FormerNames& names) {

@@ -48,7 +48,7 @@ public:
 
 private:
     QString NoteOf(const QString& study) const;
-    QString StudyWith(const QString& study, const QString& series) const;
+    QString StudyWith(const QString& study, const QString& series, const QString& object = {}) const;
 
     const ImageBox m_box;
     const QString m_databaseFolder;

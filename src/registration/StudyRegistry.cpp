@@ -166,6 +166,7 @@ public:
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, file);
         }
+        QFile::remove(copy);
         return DcmCorrection::Failed;
     }
 
@@ -297,6 +298,7 @@ private:
                 bringUpToDate(file, workspace);
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException(source, e, file);
+                QFile::remove(file + ".corrected");
             }
         QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
         // The first one gives the study its texts.

@@ -363,6 +363,18 @@ TEST_F(Modification, ARenumberedSeriesStaysOne) {
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, "1.2.3.4.6").size(), 4);
     EXPECT_EQ(objects().size(), 10);
 
+    // It is still known when it has moved, too.
+    ModificationOrder split = order("Berg^Ole");
+    split.series = {"1.2.3.4.6"};
+    split.newStudyUid = "1.2.3.4.7";
+    ASSERT_EQ(modify(split).first, ModificationRun::Done);
+    for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    EXPECT_EQ(Archive::Instance().ImagesOf("1.2.3.4.7", "1.2.3.4.6").size(), 4);
+    EXPECT_EQ(objects().size(), 10);
+    split.studyUid = split.newStudyUid;
+    split.newStudyUid = first.studyUid;
+    ASSERT_EQ(modify(split).first, ModificationRun::Done);
+
     // Images that have got new UIDs throughout can come a second time, in a study of their own.
     ModificationOrder renew = order("Berg^Ole");
     renew.newStudyUid = "1.2.3.4.5";
@@ -371,6 +383,36 @@ TEST_F(Modification, ARenumberedSeriesStaysOne) {
     for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
     EXPECT_EQ(objects().size(), 20);
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
+}
+
+TEST_F(Modification, ARenumberedSeriesKeepsItsOwnTexts) {
+    const auto describe = [this](const QString& series, const QString& text) {
+        ModificationOrder texts = order(first.patientName);
+        texts.elements = {{Tag::StudyDescription, "Description", text}};
+        if (!series.isEmpty()) texts.series = {series};
+        if (series == first.seriesUid) texts.newUids = {{series, "1.2.3.4.6"}};
+        EXPECT_EQ(modify(texts).first, ModificationRun::Done);
+    };
+    describe({}, "Knee");
+    describe(first.seriesUid, "Hip");
+    describe(second.seriesUid, "Foot");
+    for (const TImageInfo& image : Archive::Instance().ImagesOf(first.studyUid, "1.2.3.4.6"))
+        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::StudyDescription), "Hip");
+}
+
+// Colleagues can write there, and discs fail.
+TEST_F(Modification, WithoutItsNoteAnAnonymousStudyTakesNothing) {
+    ModificationOrder anonymous = order("Anonymous^1");
+    anonymous.anonymizer.emplace();
+    ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    QFile note(Archive::Instance().Box().studyFolder(first.studyUid) + ".corrected");
+    ASSERT_TRUE(note.resize(note.size() / 2));
+    first.slices = 5;
+    const QString late = first.write(installation.path("late")).last();
+    EXPECT_EQ(ImportFileToDatabase(late, false), "");
+    EXPECT_EQ(objects().size(), 10);
+    ASSERT_TRUE(Archive::Instance().Delete(first.studyUid));
+    EXPECT_NE(ImportFileToDatabase(late, false), "");
 }
 
 TEST_F(Modification, NothingNamesThePatientOfAnAnonymousStudy) {
