@@ -382,7 +382,7 @@ bool TImport2DcmForm::IsConverting() const {
 bool TImport2DcmForm::IsFree() const {
     const QWidget* dialog = QApplication::activeModalWidget();
     return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning() &&
-           (!dialog || !isAncestorOf(dialog)) && (PatientText().isEmpty() || PatientText() == m_calledFor);
+           (!dialog || dialog == this) && (PatientText().isEmpty() || PatientText() == m_calledFor);
 }
 
 bool TImport2DcmForm::FormCloseQuery() {

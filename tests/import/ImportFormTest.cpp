@@ -127,8 +127,15 @@ protected:
 }  // namespace
 
 TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
+    form->setModal(true);  // as people get it
     form->show();
     EXPECT_TRUE(form->IsFree());
+    {
+        QDialog chooser(form.get());
+        chooser.setModal(true);
+        chooser.show();
+        EXPECT_FALSE(form->IsFree()) << "pictures are being chosen for the patient who stands there";
+    }
     form->TakeCall(orderOf("Berg^Anna", "1"));
     EXPECT_TRUE(form->IsFree()) << "what a call has filled in, the next may replace";
     form->TakeCall(orderOf("Holm^Ida", "2"));
