@@ -474,8 +474,10 @@ void TModifyDcmForm::btnAcceptClick() {
                               m_seriesValues->Value(Tag::SeriesInstanceUID) != m_series[0].SerInstUID;
     const bool moves = !isSame || leaves || IsMerge() || alwaysNew || isRenumbered || m_isAnonymous;
     if (MayModify && !MayModify(moves)) return;
-    if (leaves || (isSame && !IsMerge() && alwaysNew))
-        m_studyValues->SetValue(Tag::StudyInstanceUID, GenerateUID(2));
+    if (leaves || (isSame && !IsMerge() && alwaysNew)) {
+        m_splitUid = GenerateUID(2);
+        m_studyValues->SetValue(Tag::StudyInstanceUID, m_splitUid);
+    }
     GetInfo()->GetLocalSettings()->ConvertCharacterSet = chkConversion->isChecked();
     Run(MakeOrder());
 }

@@ -85,7 +85,7 @@ private:
     std::optional<OrderMemory> m_orders;  ///< once one was taken
     PatientKey m_takenFor;                ///< whose the last one is
     QString m_takenStudy, m_takenNumber;  ///< its study UID and accession number
-    QString m_splitUid;                   ///< given by "Save as new study" until that is done
+    QString m_splitUid;                   ///< of what leaves the study, until that is done
     QStringList m_differences;            ///< of whom the study's objects speak, when of several
     QSet<QString> m_documents;            ///< files that go, since they would name the patient
     bool m_isAnonymous = false, m_keepsDocuments = false, m_splits = false, m_isWorking = false;

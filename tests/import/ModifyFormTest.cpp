@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QPushButton>
+#include <QTest>
 
 #include "core/Config.h"
 #include "core/Singleton.h"
@@ -8,6 +10,7 @@
 #include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
 #include "dicom/Tags.h"
+#include "dicom/Uids.h"
 #include "import/AttributeTable.h"
 #include "import/ModifyDcmForm.h"
 #include "platform/Installation.h"
@@ -73,6 +76,47 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
         form.findChild<QPushButton*>("btnAccept")->click();
         EXPECT_TRUE(answers.Asked().value(0).contains("Berg, Ole"));
         EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, phantom.patientId);
+    }
+    Workers().waitForDone();
+    FreeAllSingletons();
+}
+
+TEST(ModifyFormTest, SeriesThatWereToLeaveStayWhenNothingWasModified) {
+    const TestInstallation folder;
+    ASSERT_TRUE(Installation::prepare(nullptr));
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    ASSERT_EQ(Archive::Instance().Open(), QString());
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    for (const char* series : {"first", "second"}) {
+        phantom.seriesUid = GenerateUID(3);
+        ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path(series))[0], false), "");
+    }
+    {
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
+        auto& values =
+            *static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model());
+        const auto failsAt = [&](const char* button) {
+            PreparedAnswers answers;
+            answers.Press(QMessageBox::Yes);
+            form.findChild<QPushButton*>(button)->click();
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !form.IsWorking(); }, 60000));
+            EXPECT_EQ(answers.Asked().value(1), "Nothing was modified.");
+            EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << button;
+        };
+        // Nothing can be written when the files have gone.
+        ASSERT_TRUE(QDir(Archive::Instance().Box().studyFolder(phantom.studyUid)).removeRecursively());
+        failsAt("btnSplit");
+        values.SetValue(Tag::PatientName, "Berg^Ole");
+        failsAt("btnAccept");
+
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::No);
+        values.SetValue(Tag::PatientName, phantom.patientName);
+        form.findChild<QPushButton*>("btnSplit")->click();
+        EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << "cancelled";
     }
     Workers().waitForDone();
     FreeAllSingletons();
