@@ -251,9 +251,22 @@ TEST_F(StudyListTest, AClickChoosesTheRowUntilSeveralAreTicked) {
     EXPECT_EQ(click(list.IndexOf("2")), QStringList("2"));
     EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::Checked)
         << "the study, not what was seen before";
+    list.RefreshStudies(list.AllStudies());  // others have come
+    click(list.IndexOf("2", "2.1"));
+    EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::PartiallyChecked) << "nor the whole study";
+    list.TickOnly({"2"});
     list.ToggleTick(list.IndexOf("2", "2.1"));
     click(list.IndexOf("2"));
     EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::PartiallyChecked) << "unticked by hand";
+
+    EXPECT_EQ(click(list.IndexOf("1")), QStringList("1"));
+    table.collapse(list.IndexOf("2"));
+    QTest::keyClick(&table, Qt::Key_Down);
+    EXPECT_EQ(Ticked(), QStringList("2")) << "the choice goes where the colour goes";
+    QTest::keyClick(&table, Qt::Key_Space);
+    QTest::keyClick(&table, Qt::Key_Space);
+    QTest::keyClick(&table, Qt::Key_Down);
+    EXPECT_EQ(Ticked(), QStringList("2")) << "what was ticked by hand stays";
 
     list.TickOnly({"1", "3"});
     EXPECT_EQ(click(list.IndexOf("2")), QStringList({"1", "3"}));

@@ -363,6 +363,7 @@ void StudyTable::keyPressEvent(QKeyEvent* event) {
         m_model->TickAll(m_model->TickedCount() < m_model->Count());
     } else {
         QTreeView::keyPressEvent(event);
+        if (m_hasChosen && currentIndex() != row) Choose(currentIndex());
     }
 }
 
@@ -390,11 +391,11 @@ bool StudyTable::IsBesideMarks(const QModelIndex& row, const QPoint& place) cons
     return row.isValid() && place.x() > visualRect(row).left() + (row.column() == colModality ? tick : 0);
 }
 
-// One series that a click has ticked is not what a later click on its study means.
+// One series that a click has ticked is not what a later click on its study means, nor the other way round.
 void StudyTable::Choose(const QModelIndex& row) {
     if (!row.isValid() || m_model->IsHeading(row)) return;
     const int state = row.siblingAtColumn(colModality).data(Qt::CheckStateRole).toInt();
-    if (state == Qt::Checked || (state == Qt::PartiallyChecked && !m_hasChosen)) return;
+    if (state != Qt::Unchecked && !m_hasChosen) return;
     m_model->TickOnlyRow(row);
     m_hasChosen = true;
 }

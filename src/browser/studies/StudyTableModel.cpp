@@ -78,6 +78,7 @@ void StudyTableModel::RefreshStudies(const SharedStudies& studies) {
 // Studies that are listed again keep their nodes, and with them their order: there is little to sort then.
 void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
     constexpr int gone = -1;
+    const int ticked = TickedCount();
     beginResetModel();
     for (const Nodes* nodes : {&m_shown, &m_aside})
         for (const auto& node : *nodes) node->arrival = gone;
@@ -105,7 +106,7 @@ void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
     Arrange();
     endResetModel();
     emit CountChanged();
-    emit TicksChanged();
+    if (!asTheyWere || TickedCount() != ticked) emit TicksChanged();
 }
 
 void StudyTableModel::AppendStudies(const SharedStudies& studies) {
