@@ -1191,6 +1191,24 @@ TEST_F(Browser, CallsWaitWhileAWindowAsksAndTheLastOneCounts) {
     })) << Opened().join('|').toStdString();
 }
 
+TEST_F(Browser, ACallMeansWhomItsFileNamedThen) {
+    for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
+    const QString file = installation.path("patient.gdt");
+    TCommandLineParser line;
+    line.SetCommandLine("/g" + QString(QChar(0x7F)) + file);
+    OutsideCalls calls(form.get());
+    WriteFile(file, "01030002\r\n");
+    {
+        QDialog question(form.get());
+        question.setModal(true);
+        question.show();
+        EXPECT_EQ(calls.RemoteOpenStudy(line, false), CallEnd::Begun);
+        WriteFile(file, "01030003\r\n");  // for a call that is on its way
+    }
+    EXPECT_TRUE(until([&] { return !Opened().isEmpty(); }));
+    EXPECT_EQ(Opened(), QStringList("Patient2"));
+}
+
 TEST_F(Browser, WhatACallClosesIsCancelledBeforeItsStudiesCome) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
     OutsideCalls calls(form.get());
@@ -1236,6 +1254,7 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
             return false;
         };
         text->setFocus();
+        ASSERT_TRUE(until([&] { return text->hasFocus(); })) << "its window becomes active later";
         EXPECT_EQ(call("2"), CallEnd::Begun);
         EXPECT_TRUE(until(isTold));
         EXPECT_EQ(answers.Asked().size(), 0) << "a question would take what he types for its answer";

@@ -84,7 +84,7 @@ TStudyInfo TGDTFileParser::GetStudyInfo(const QString& fileName, const TBDTGDTSe
 
 std::optional<TStudyInfo> TGDTFileParser::GetStudyInfoSoon(const QString& fileName,
                                                            const TBDTGDTSettings& settings, QObject* owner,
-                                                           const std::function<void()>& again) {
+                                                           const std::function<void(const TStudyInfo&)>& later) {
     constexpr int patience = 500, pause = 200;  // ms
     struct Reading {
         QSemaphore isDone;
@@ -98,10 +98,10 @@ std::optional<TStudyInfo> TGDTFileParser::GetStudyInfoSoon(const QString& fileNa
     }).detach();
     if (reading->isDone.tryAcquire(1, patience)) return reading->study;
     auto* look = new QTimer(owner);
-    QObject::connect(look, &QTimer::timeout, owner, [look, reading, again] {
+    QObject::connect(look, &QTimer::timeout, owner, [look, reading, later] {
         if (!reading->isDone.tryAcquire()) return;
         look->deleteLater();
-        again();
+        later(reading->study);
     });
     look->start(pause);
     return {};

@@ -109,33 +109,36 @@ bool OutsideCalls::WaitsForReader(bool append, const std::function<QString()>& a
 }
 
 CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool append) {
-    if (append && Waits([this, parameters] { RemoteOpenStudy(parameters, true); })) return CallEnd::Begun;
+    if (!parameters.IsParamPresent("g")) return OpenStudyOf({}, parameters, append);
+    const auto later = [=, this, number = m_browser->Opening()->Number()](const TStudyInfo& patient) {
+        if (number == m_browser->Opening()->Number()) OpenStudyOf(patient, parameters, append);
+    };
+    const auto patient = TGDTFileParser::GetStudyInfoSoon(parameters.GetValueByParameterName("g"),
+                                                          *info().GetBDTGDTSettings(), m_browser, later);
+    return patient ? OpenStudyOf(patient, parameters, append) : CallEnd::Begun;
+}
+
+CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
+                                  const TCommandLineParser& parameters, bool append) {
+    const auto again = [=, this] { OpenStudyOf(patient, parameters, append); };
+    if (append && Waits(again)) return CallEnd::Begun;
     TStudyKeys keys;
     keys.StudyInstanceUIDs = parameters.GetValues("suid");
     keys.AccessionNumbers = parameters.GetValues("acc");
     keys.PatientIDs = parameters.GetValues("pid");
-    const bool fromFile = parameters.IsParamPresent("g");
-    if (fromFile) {
-        const QString file = parameters.GetValueByParameterName("g");
-        const auto later = [=, this, number = m_browser->Opening()->Number()] {
-            if (number == m_browser->Opening()->Number()) RemoteOpenStudy(parameters, append);
-        };
-        const auto read =
-            TGDTFileParser::GetStudyInfoSoon(file, *info().GetBDTGDTSettings(), m_browser, later);
-        if (!read) return CallEnd::Begun;
-        const TStudyInfo patient = *read;
-        const QString& id = patient.PatientID;
+    if (patient) {
+        const QString& id = patient->PatientID;
         if (id.isEmpty()) {
             m_browser->Parts().mask->ClearSearchFilterMask();  // of the call before
             return ShowList(CallEnd::Nothing,
                             TNyLocalize::Localize("NoPatientInFile", "No patient ID can be read from %s")
-                                .replace("%s", file),
+                                .replace("%s", parameters.GetValueByParameterName("g")),
                             append);
         }
         if (parameters.IsParamPresent("i")) {
             // The caller does not wait for the window's end.
             QMetaObject::invokeMethod(
-                m_browser, [browser = m_browser, patient] { ShowImportFor(*browser, patient); },
+                m_browser, [browser = m_browser, patient] { ShowImportFor(*browser, *patient); },
                 Qt::QueuedConnection);
             return CallEnd::Begun;
         }
@@ -146,7 +149,6 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         return CallEnd::List;
     }
 
-    const auto again = [this, parameters, append] { RemoteOpenStudy(parameters, append); };
     if (WaitsForReader(
             append, [keys] { return nameOf(keys); }, again))
         return CallEnd::Begun;
@@ -156,7 +158,7 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
     if (found == 0) return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
-    if (fromFile && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
+    if (patient && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return ShowList(CallEnd::List,
                         TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
                             .replace("%d", QString::number(found)),

@@ -23,6 +23,9 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
+    /// The same for a GDT file that is read already: the next call may have written it anew since.
+    CallEnd OpenStudyOf(const std::optional<TStudyInfo>& patient, const TCommandLineParser& parameters,
+                        bool append);
     /// True when `call` comes later, as soon as the progress panel is free.
     bool Waits(const std::function<void()>& call);
     /// The same while the reader is busy. `asked` names whose images are wanted.
