@@ -130,15 +130,16 @@ TEST_F(Fields, AnEmptyTableSaysSo) {
     SetEmptyText(&table, "No studies found");
     table.resize(300, 200);
     table.show();
-    Settle(20);
     const auto* hint = table.viewport()->findChild<QLabel*>();
-    EXPECT_TRUE(hint->isVisible());
+    // It follows when the table is painted.
+    const auto isSoon = [&](bool visible) {
+        return QTest::qWaitFor([&] { return hint->isVisible() == visible; }, 60000);
+    };
+    EXPECT_TRUE(isSoon(true));
     table.setRowCount(1);
-    Settle(20);
-    EXPECT_FALSE(hint->isVisible());
+    EXPECT_TRUE(isSoon(false));
     table.setRowCount(0);
-    Settle(20);
-    EXPECT_TRUE(hint->isVisible());
+    EXPECT_TRUE(isSoon(true));
 }
 
 TEST_F(Fields, CaptionsOfAListHaveTheirOwnSizeAndFit) {
