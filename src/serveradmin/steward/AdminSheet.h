@@ -34,7 +34,6 @@ public:
     /// Whether the configuration differs from the file. What stands in the pages counts from OK on.
     bool IsModified() const;
     /// Writes server.xml; false after a message. A file that could not be read is kept under another name.
-    std::optional<DcmConfiguration> PresentFile();
     bool Save();
     /// Makes the folder when it is missing.
     static QString GetConfigurationFilePath();
@@ -51,6 +50,7 @@ public:
 
 private:
     void LoadConfiguration();
+    std::optional<DcmConfiguration> PresentFile();
     void SetMode(int mode);
     bool MayTakeEffect();
     void AskPassword();

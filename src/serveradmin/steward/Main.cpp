@@ -74,8 +74,7 @@ int main(int argc, char** argv) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
         if (argc > 1) return fail(argc, argv, "Steward is open. Please close it first.");
         Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
-        return argc > 1 ? fail(argc, argv, "Nothing was changed: Steward is open. Close its window first.")
-                        : 0;
+        return 0;
     }
 
     QStringList arguments;
