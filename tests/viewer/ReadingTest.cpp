@@ -274,6 +274,17 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     wheel(view(1), 1);
     key(Qt::Key_1);
     EXPECT_EQ(width(1), 80) << "so does a notch of the wheel";
+
+    QWidget preview;  // like the header viewer: neither menu nor dialog
+    preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == &preview; }));
+    pointAt(view(2));
+    preview.close();
+    form->activateWindow();
+    ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
+    key(Qt::Key_3);
+    EXPECT_EQ(width(1), 1400) << "what another window has covered is not meant either";
 }
 
 // --- views together

@@ -26,6 +26,7 @@
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/Shortcuts.h"
+#include "ui/controls/FoldPanel.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
@@ -286,6 +287,25 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     EXPECT_EQ(Text()->toPlainText(), "no bone lesion, 3 mm (S)");
     EXPECT_EQ(width(), before);
     EXPECT_TRUE(form->isVisible());
+
+    // An accent that begins while the pictures have the keys: the platform joins it for whoever takes text.
+    goToThePictures();
+    QInputMethodQueryEvent asks(Qt::ImEnabled);
+    QApplication::sendEvent(&Parts().views, &asks);
+    EXPECT_TRUE(asks.value(Qt::ImEnabled).toBool());
+    QInputMethodEvent joined;
+    joined.setCommitString("\u00ea");
+    QApplication::sendEvent(&Parts().views, &joined);
+    EXPECT_TRUE(Text()->toPlainText().endsWith("(S)\u00ea"));
+    EXPECT_TRUE(Until([&] { return Text()->hasFocus(); }));
+
+    auto* panel = Writer()->findChild<TFoldPanel*>("pnObservation");
+    goToThePictures();
+    panel->Collaps();
+    QTest::keyClick(&Parts().views, 'b');
+    EXPECT_TRUE(Text()->toPlainText().endsWith("b") && form->isVisible()) << "a folded text is one, too";
+    EXPECT_TRUE(panel->isExpanded());
+    EXPECT_TRUE(Until([&] { return Text()->hasFocus(); }));
 
     goToThePictures();
     QTest::keyClick(&Parts().views, Qt::Key_End);

@@ -92,6 +92,13 @@ void insertModule(TTextEdit& edit, QString module) {
 // A module replaces what is selected, or goes to the caret, wherever it is dropped.
 class ReportEdit : public TTextEdit {
 protected:
+    // The viewer sends what is typed there, also when the text has been folded away: it is seen again.
+    bool event(QEvent* event) override {
+        const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
+        for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
+            if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
+        return TTextEdit::event(event);
+    }
     void dropEvent(QDropEvent* event) override {
         if (isReadOnly()) return;
         insertModule(*this, event->mimeData()->text());
@@ -470,7 +477,7 @@ bool TReportWriterForm::MayEnd(const QString& reason) {
 }
 
 QWidget* TReportWriterForm::TextField() const {
-    return m_isEditable && !isMinimized() && m_lastText->isVisible() ? m_lastText : nullptr;
+    return m_isEditable && isVisible() && !isMinimized() ? m_lastText : nullptr;
 }
 
 // What is spoken or typed belongs to the study in the header, whatever stands on the screen by now.

@@ -133,23 +133,48 @@ bool ViewerKeys::isOurs(const QKeyEvent& event) const {
 
 // Qt offers a key to the window first, then to one widget after the other: the first widget counts.
 bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::Hide && isMenuOrDialog(watched)) m_parts.navigation.WindowHasClosed();
+    if ((event->type() == QEvent::Hide && isMenuOrDialog(watched)) ||
+        (event->type() == QEvent::WindowActivate && watched == &m_parts.window))
+        m_parts.navigation.WindowHasClosed();
+    if (event->type() == QEvent::InputMethod || event->type() == QEvent::InputMethodQuery)
+        return compose(watched, event);
     const bool asked = event->type() == QEvent::ShortcutOverride;
     if (event->type() == QEvent::KeyPress) returnFrom(watched, static_cast<QKeyEvent*>(event)->key());
     if ((!asked && event->type() != QEvent::KeyPress) || !watched->isWidgetType() || !isActive())
         return false;
     const QKeyEvent key = withoutKeypad(*static_cast<QKeyEvent*>(event));
-    QWidget* text =
-        isTyped(key) && m_parts.display.Unfinished ? m_parts.display.Unfinished->TextField() : nullptr;
+    QWidget* text = isTyped(key) ? textField() : nullptr;
     if (text ? static_cast<QWidget*>(watched)->window() == text->window() : !isOurs(key)) return false;
     if (asked) {
         event->accept();
         return true;
     }
     if (!text) return FormKeyDown(key);
+    type(text, event);
+    return true;
+}
+
+QWidget* ViewerKeys::textField() const {
+    return m_parts.display.Unfinished ? m_parts.display.Unfinished->TextField() : nullptr;
+}
+
+void ViewerKeys::type(QWidget* text, QEvent* event) {
+    QApplication::sendEvent(text, event);
     text->window()->activateWindow();
     text->setFocus();
-    QApplication::sendEvent(text, event);
+}
+
+// An accent and its letter are two keys. The platform joins them only for whoever takes text: the pictures
+// answer as the report does.
+bool ViewerKeys::compose(QObject* watched, QEvent* event) {
+    auto* widget = watched->isWidgetType() ? static_cast<QWidget*>(watched) : nullptr;
+    if (!widget || widget->window() != &m_parts.window || TakesText(widget)) return false;
+    QWidget* text = textField();
+    if (!text) return false;
+    if (event->type() == QEvent::InputMethod)
+        type(text, event);
+    else
+        QApplication::sendEvent(text, event);
     return true;
 }
 

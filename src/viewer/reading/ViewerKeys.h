@@ -43,6 +43,9 @@ private:
     bool lightBoxIsActive() const;
     void returnFrom(QObject* field, int key);
     bool isOurs(const QKeyEvent& event) const;
+    QWidget* textField() const;
+    static void type(QWidget* text, QEvent* event);
+    bool compose(QObject* watched, QEvent* event);
     bool FormKeyDown(const QKeyEvent& event);
     bool documentKey(const QKeyEvent& event);
     void run(const char* command);
