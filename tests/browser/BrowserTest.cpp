@@ -1543,6 +1543,7 @@ TEST_F(Browser, PreviousStudiesThatCannotBeFetchedAreNamedTogether) {
         job->ProcessType = TDCMNetThrdClass::Prior;
         job->StudyInstanceUID = row.StudyInstanceUID;
         job->SetStudyInfoArray({row});
+        job->ServerAlias = "Night archive";
         job->IP = "127.0.0.1";
         job->Port = QString::number(int(nobody));
         TDcmNetThreadHandler::Instance().Add(job);
@@ -1552,7 +1553,7 @@ TEST_F(Browser, PreviousStudiesThatCannotBeFetchedAreNamedTogether) {
         for (const QWidget* window : QApplication::topLevelWidgets()) {
             QString text;
             for (const QLabel* label : window->findChildren<QLabel*>()) text += label->text() + '\n';
-            if (window->isVisible() && text.contains("Not everything could be retrieved")) texts << text;
+            if (window->objectName() == "MessageDialog" && window->isVisible()) texts << text;
         }
         return texts;
     };
