@@ -82,9 +82,9 @@ TStudyInfo TGDTFileParser::GetStudyInfo(const QString& fileName, const TBDTGDTSe
     return study;
 }
 
-std::optional<TStudyInfo> TGDTFileParser::GetStudyInfoSoon(const QString& fileName,
-                                                           const TBDTGDTSettings& settings, QObject* owner,
-                                                           const std::function<void(const TStudyInfo&)>& later) {
+std::optional<TStudyInfo> TGDTFileParser::GetStudyInfoSoon(
+    const QString& fileName, const TBDTGDTSettings& settings, QObject* owner,
+    const std::function<void(const TStudyInfo&)>& later) {
     constexpr int patience = 500, pause = 200;  // ms
     struct Reading {
         QSemaphore isDone;
