@@ -37,7 +37,7 @@ bool OwnedFolder::make(const QString& prefix) {
     constexpr int attempts = 100;
     for (int i = 0; i < attempts && m_path.isEmpty(); ++i) {
         const QString path = prefix + QString::number(QRandomGenerator::global()->bounded(1 << 30), 36);
-        if (::mkdir(QFile::encodeName(path), 0777) != 0) {
+        if (::mkdir(QFile::encodeName(path), 0700) != 0) {
             if (errno == EEXIST) continue;
             return false;
         }

@@ -13,7 +13,8 @@ public:
     OwnedFolder(const OwnedFolder&) = delete;
     OwnedFolder& operator=(const OwnedFolder&) = delete;
 
-    /// Makes a new folder whose path is this text and a number. False when it cannot be made.
+    /// Makes a new folder whose path is this text and a number, for this user alone. False when it cannot be
+    /// made.
     bool make(const QString& prefix);
     /// Ends with "/"; empty when there is none.
     const QString& path() const { return m_path; }

@@ -630,7 +630,10 @@ void TBurnCDForm::HandOver(const QString& address) {
         GetLogger()->LogError("Carrow subdirectory (" + folder + ") could not be created.", exportSource);
         return Tell(folder + ' ' + Messages[CouldNotBeCreated]);
     }
-    CreateProject(Target::Robot, folder, [this, address, folder] {
+    // It reads with an account of its own.
+    const QFile::Permissions permissions = QFile::permissions(folder);
+    CreateProject(Target::Robot, folder, [this, address, folder, permissions] {
+        QFile::setPermissions(folder, permissions);
         LockControls();
         RunInBackground(
             this, [address, folder] { return RobotClient::Burn(address, folder); },

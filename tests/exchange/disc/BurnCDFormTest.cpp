@@ -123,6 +123,8 @@ TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
     answers.Use(name("knee: left/")).Press(QMessageBox::No);
     Run("btnProject");
     EXPECT_TRUE(QFile::exists(root + "DICOMDIR"));
+    constexpr auto others = QFile::ReadGroup | QFile::ReadOther;
+    EXPECT_FALSE(QFile::permissions(root) & others) << "patients' images";
 
     answers.Use(name("knee: left/")).Press(QMessageBox::No);
     Run("btnProject");
@@ -171,4 +173,6 @@ TEST_F(BurnCDFormTest, TheRobotGetsAFinishedProject) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return !form->isVisible() && !folder.isEmpty(); }, patience));
     EXPECT_TRUE(folder.startsWith(settings.CarrowProjectPath + '/')) << qPrintable(folder);
     EXPECT_TRUE(isComplete);
+    EXPECT_EQ(QFile::permissions(folder), QFile::permissions(settings.CarrowProjectPath))
+        << "it reads with an account of its own";
 }
