@@ -32,6 +32,17 @@ as() { # USER COMMAND...: with nothing of root's environment
         HOME="$(getent passwd "$user" | cut --delimiter=: --fields=6)" "$@"
 }
 
+# Whatever ends the script before anything has moved: their servers go on as before.
+running=() installed=() copy=
+resumeOwnServers() {
+    local user
+    [ -z "$copy" ] || rm --recursive --force "$copy"
+    for user in "${installed[@]}"; do as "$user" "$programs/Quorin" --install >/dev/null || true; done
+    for user in "${running[@]}"; do
+        as "$user" systemctl --user start Quorin 2>/dev/null ||
+            as "$user" setsid --fork "$programs/Quorin" --console </dev/null >/dev/null 2>&1 || true
+    done
+}
 # A user's server would go on listening, and no program would show what it receives.
 endOwnServers() {
     local user
@@ -41,9 +52,13 @@ endOwnServers() {
             exit 1
         fi
     done
+    trap resumeOwnServers EXIT
     for user in "$@"; do
         [ -e "$(ownData "$user")/Server/server.xml" ] || continue
-        as "$user" "$programs/Quorin" --uninstall >/dev/null 2>&1 || true # there may be none
+        if pgrep --uid "$user" --exact Quorin >/dev/null; then running+=("$user"); fi
+        if [[ $(as "$user" "$programs/Quorin" --uninstall 2>&1) == "Service uninstalled."* ]]; then
+            installed+=("$user")
+        fi
         as "$user" "$programs/Quorin" --stop >/dev/null || {
             echo "The storage server of $user could not be stopped. Nothing has moved." >&2
             exit 1
@@ -51,25 +66,29 @@ endOwnServers() {
     done
 }
 
-# No link is followed: until the last line nobody but root can put one in the way.
+# All that lies in the working folder. Root changes its owners and follows no link; the rest needs no other rights than
+# theirs.
 giveToAll() {
-    chown --recursive --no-dereference tessaro:root "$1"
-    chmod --recursive u=rwX,g=rwX,o= "$1"
-    find "$1" -type d -exec chmod g+s {} +
-    setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- "$1"
-    chown --recursive --no-dereference tessaro:tessaro "$1"
+    chown --recursive --no-dereference tessaro:tessaro .
+    runuser --user tessaro -- chmod --recursive u=rwX,g=rwX,o= .
+    runuser --user tessaro -- find . -type d -exec chmod g+s {} +
+    runuser --user tessaro -- setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- .
 }
 
-# Somebody has put images or database elsewhere, on a disc of their own perhaps. There they stay.
-giveOtherFolder() {
-    local folder answer parent quoted
-    if ! folder=$(realpath --canonicalize-existing "$1"); then
-        echo "$1 is not there. The storage server waits for it."
-        return
+# Somebody has put images or database elsewhere, on a disc of their own perhaps. There they stay. A name can lead to
+# another folder while root reads, so all is done in the one that was entered.
+giveOtherFolder() ( # OWNER FOLDER
+    answer=
+    if ! cd -P "$2" 2>/dev/null; then
+        echo "$2 is not there. The storage server waits for it."
+        exit
     fi
-    read -r -p "$folder is needed, too. Shall all that is in there belong to the users of Tessaro? (y/n) " answer
-    if [[ $answer == [yYjJ]* ]]; then giveToAll "$folder"; fi
-    if runuser --user tessaro -- test -w "$folder"; then return; fi
+    folder=$(readlink /proc/self/cwd)
+    if [ -z "$(find . ! -user "$1" -print -quit)" ]; then
+        read -r -p "$folder is needed, too. Shall all that is in there belong to the users of Tessaro? (y/n) " answer
+    fi
+    if [[ $answer == [yYjJ]* ]]; then giveToAll; fi
+    if runuser --user tessaro -- test -w "$folder"; then exit; fi
     echo "The storage server cannot start before the account tessaro can write in $folder. As root:"
     parent=$folder
     printf -v quoted %q "$folder"
@@ -81,30 +100,41 @@ giveOtherFolder() {
         printf '  %s\n' "chown --recursive --no-dereference tessaro:tessaro $quoted" \
             "chmod --recursive u=rwX,g=rwX,o= $quoted" "find $quoted -type d -exec chmod g+s {} +" \
             "setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- $quoted"
-}
+)
 
-# One user's data become those of all, with title and port of his server.
+# One user's data become those of all, with title and port of his server. They come with his rights, wherever the name
+# leads by now, into a folder that is root's from then on.
 moveData() {
-    local owner=$1 from pattern folder folders
+    local owner=$1 from new pattern folder folders
     from=$(ownData "$owner")
     # His mail account, with its password, stays his own.
     as "$owner" sh -c 'mkdir -p "$HOME/.config/Tessaro" && cp -p "$1/Settings.ini" "$HOME/.config/Tessaro/"' x "$from" \
         2>/dev/null || true
-    if [ "$(stat --format=%d "$from")" = "$(stat --format=%d "$(dirname "$data")")" ]; then
-        mv --no-target-directory "$from" "$data"
+    new=$(mktemp --directory "$data.XXXXXX")
+    chown "$owner" "$new"
+    if [ "$(stat --format=%d "$from")" = "$(stat --format=%d "$new")" ]; then
+        as "$owner" mv --no-target-directory "$from" "$new/data" || true
     else
         echo "Copying $from ..."
-        if ! cp --archive --no-target-directory "$from" "$data.new" ||
-            ! diff --recursive --no-dereference "$from" "$data.new" >/dev/null; then
-            rm --recursive --force "$data.new"
+        copy=$new
+        if ! as "$owner" cp --archive --no-target-directory "$from" "$new/data" ||
+            ! as "$owner" diff --recursive --no-dereference --exclude=Run "$from" "$new/data" >/dev/null; then
             echo "$from could not be copied to $data. It is as it was." >&2
             exit 1
         fi
-        mv --no-target-directory "$data.new" "$data"
         echo "The original stays in $from."
     fi
+    chown root:root "$new"
+    if [ -z "$(find "$new/data" -maxdepth 0 -type d -user "$owner" 2>/dev/null)" ]; then
+        echo "$from is not a folder of $owner that can move." >&2
+        [ -n "$copy" ] || rmdir "$new" 2>/dev/null || echo "What was there lies in $new." >&2
+        exit 1
+    fi
+    trap - EXIT
+    mv --no-target-directory "$new/data" "$data"
+    rmdir "$new"
     rm --recursive --force "$data/Run"
-    giveToAll "$data"
+    (cd "$data" && giveToAll)
     # Not as root: a link in there would lead it anywhere.
     pattern=$(printf '%s' "$from" | sed 's/[][\.*^$|]/\\&/g')
     runuser --user tessaro -- sed --in-place \
@@ -117,12 +147,12 @@ moveData() {
             sed "s/&quot;/\"/g; s/&apos;/'/g; s/&lt;/</g; s/&gt;/>/g; s/&amp;/\&/g"
     )
     for folder in "${folders[@]}"; do
-        [[ $folder == "$data"/* ]] || giveOtherFolder "$folder"
+        [[ $folder == "$data"/* ]] || giveOtherFolder "$owner" "$folder"
     done
 }
 
 # A copy that was put back has lost its owners.
-if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then giveToAll "$data"; fi
+if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$data" && giveToAll); fi
 
 if [ ! -e "$data" ]; then
     copyPrograms
@@ -145,6 +175,7 @@ if [ ! -e "$data" ]; then
     done
 fi
 
+trap - EXIT
 # Before anything runs: whoever finds this folder uses it.
 install --directory --mode=2770 --owner=tessaro --group=tessaro "$data"
 # What somebody makes there belongs to all of them, whatever his own umask says.
