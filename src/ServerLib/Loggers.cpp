@@ -2,27 +2,43 @@
 
 #include <dcmtk/oflog/fileap.h>
 #include <dcmtk/oflog/layout.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
 #include <cerrno>
+#include <string>
 #include <utility>
+
+#include "platform/SharedFolder.h"
 
 namespace {
 
 // The toolkit's own begins the file anew when a line could not be written: a full disc took all former ones.
+// It would also write wherever a link leads.
 class LogFileAppender : public dcmtk::log4cplus::RollingFileAppender {
 public:
-    using RollingFileAppender::RollingFileAppender;
+    LogFileAppender(const OFString& file, long maxSize, int backupCount)
+        : RollingFileAppender("/dev/null", maxSize, backupCount) {
+        filename = file;
+        openToAppend();
+    }
 
 protected:
     void append(const dcmtk::log4cplus::spi::InternalLoggingEvent& event) override {
-        if (!out.good()) {
-            out.close();
-            out.clear();
-            open(std::ios::app);
-        }
+        if (!out.good()) openToAppend();
         if (out.good()) RollingFileAppender::append(event);
+    }
+
+private:
+    void openToAppend() {
+        out.close();
+        out.clear();
+        const int file =
+            SharedFolder::open(QString::fromUtf8(filename.c_str()), O_WRONLY | O_APPEND | O_CREAT, 0666);
+        out.open("/proc/self/fd/" + std::to_string(file), std::ios::app);
+        if (file >= 0) ::close(file);
     }
 };
 
@@ -86,7 +102,7 @@ const char* GetErrnoText(int number) {
 
 dcmtk::log4cplus::SharedAppenderPtr MakeLogFileAppender(const OFString& file, long maxSize, int backupCount) {
     QDir().mkpath(QFileInfo(QString::fromUtf8(file.c_str())).path());
-    dcmtk::log4cplus::SharedAppenderPtr appender(new LogFileAppender(file, maxSize, backupCount, true));
+    dcmtk::log4cplus::SharedAppenderPtr appender(new LogFileAppender(file, maxSize, backupCount));
     appender->setLayout(OFunique_ptr<dcmtk::log4cplus::Layout>(
         new dcmtk::log4cplus::PatternLayout("%D{%y%m%d:%H%M%S%q} [%-5t] %-7p %m%n")));
     return appender;

@@ -82,7 +82,7 @@ bool TConfig::WriteIni() {
     };
     const bool first = write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     const bool second = write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    Rights::makeFolder(QFileInfo(FInfo->GetPersonalIniPath()).path());
+    Rights::makePersonalFolder(QFileInfo(FInfo->GetPersonalIniPath()).path());
     const bool third = write(FInfo->GetPersonalIniPath(), PersonalSettings(*FInfo),
                              QFileDevice::ReadOwner | QFileDevice::WriteOwner);
     return first && second && third;

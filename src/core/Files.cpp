@@ -3,7 +3,6 @@
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <algorithm>
 #include <filesystem>
 
@@ -11,6 +10,7 @@
 #include "core/Logger.h"
 #include "platform/Folders.h"
 #include "platform/Module.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -69,7 +69,7 @@ qint64 GetFileSizeByName(const QString& fileName) {
 
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions) {
-    QSaveFile file(fileName);
+    SavedFile file(fileName);
     if (!file.open(QIODevice::WriteOnly)) throw Error(fileName + ": " + file.errorString());
     if (permissions && !file.setPermissions(*permissions)) throw Error(fileName + ": " + file.errorString());
     write(file);

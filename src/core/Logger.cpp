@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/SharedFolder.h"
+
 namespace {
 
 const QString LevelNames[] = {"ERROR", "WARNING", "BASIC", "DICOM", "DEBUG"};
@@ -40,7 +42,8 @@ void writeToDebugger(const QString& line) {
 
 bool appendLine(const QString& filePath, const QString& line) {
     QFile file(filePath);
-    if (filePath.isEmpty() || !file.open(QIODevice::Append | QIODevice::Unbuffered)) return false;
+    if (filePath.isEmpty() || !SharedFolder::open(file, QIODevice::Append | QIODevice::Unbuffered))
+        return false;
     // The mark of its encoding stands at the head of the file.
     const QString record = (file.size() == 0 ? QString(QChar(0xFEFF)) : QString()) + line + "\r\n";
     QByteArray bytes;

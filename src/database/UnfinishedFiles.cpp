@@ -7,6 +7,7 @@
 #include "core/FolderContents.h"
 #include "database/ImageBox.h"
 #include "platform/Rights.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -28,10 +29,10 @@ void removeParts(const QString& file) {
 }  // namespace
 
 void UnfinishedFiles::mark(const QString& file) {
-    QFile mark(markOf(file));
-    if (mark.open(QIODevice::WriteOnly)) return;
+    const QString mark = markOf(file);
+    if (SharedFolder::touch(mark)) return;
     Rights::makeFolder(QFileInfo(mark).path());
-    mark.open(QIODevice::WriteOnly);
+    SharedFolder::touch(mark);
 }
 
 void UnfinishedFiles::unmark(const QString& file) {

@@ -325,7 +325,7 @@ void TImport2DcmForm::FormShow() {
     if (!m_scanFolder->Folder().isEmpty())
         m_photographs = std::make_unique<KeptFiles>(m_scanFolder->Folder());
     const QString scans = Folders::personal() + "Scans/";
-    Rights::makeFolder(scans);
+    Rights::makePersonalFolder(scans);
     m_scans = std::make_unique<KeptFiles>(scans);
     FDIFrame->setFocus();
     UpdateTexts();

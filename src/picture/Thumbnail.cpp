@@ -4,13 +4,13 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
 #include "picture/ViewState.h"
 #include "picture/pixels/ImageReader.h"
 #include "platform/Folders.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ bool isCurrent(const QString& thumbnail, const FrameKey& key) {
 }
 
 bool save(const QImage& picture, const QString& name) {
-    QSaveFile file(name);
+    SavedFile file(name);
     return file.open(QIODevice::WriteOnly) && picture.save(&file, "BMP") && file.commit();
 }
 

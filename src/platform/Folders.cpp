@@ -13,6 +13,7 @@
 #include "platform/MachineSettings.h"
 #include "platform/Module.h"
 #include "platform/OwnedFolder.h"
+#include "platform/Rights.h"
 
 namespace {
 
@@ -204,10 +205,7 @@ QString Folders::documents() {
 
 QString Folders::temp() {
     const QString path = userCache() + "temp/";
-    if (!QFileInfo::exists(path)) {
-        QDir().mkpath(path);
-        QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    }
+    if (!QFileInfo::exists(path)) Rights::makePersonalFolder(path);
     return path;
 }
 

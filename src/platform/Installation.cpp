@@ -11,15 +11,16 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <algorithm>
 #include <cstddef>
+#include <optional>
 
 #include "platform/Folders.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 #include "platform/Program.h"
 #include "platform/Rights.h"
+#include "platform/SharedFolder.h"
 #include "platform/StorageFolders.h"
 
 namespace {
@@ -63,12 +64,14 @@ bool reserve(int port) {
 }
 
 // Puts a copy at its place in one step, so that nobody reads half of it.
-bool copyOnce(const QString& source, const QString& target) {
+bool copyOnce(const QString& source, const QString& target,
+              std::optional<QFile::Permissions> permissions = std::nullopt) {
     if (QFileInfo::exists(target)) return true;
     if (!QFileInfo::exists(source)) return true;
     QFile from(source);
-    QSaveFile to(target);
+    SavedFile to(target);
     if (!from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly)) return false;
+    if (permissions && !to.setPermissions(*permissions)) return false;
     const QByteArray content = from.readAll();
     return to.write(content) == content.size() && to.flush() && to.commit();
 }
@@ -83,22 +86,20 @@ bool copyFromDisc() {
 
 bool copyDefaults() {
     const QString from = Folders::defaults();
-    // The numbers that scramble stored passwords.
-    const QString secrets = Folders::data() + "installation.ini";
-    const bool secretsAreNew = !QFileInfo::exists(secrets);
+    const QFile::Permissions secret = Folders::isMachineWide() ? owner | QFile::ReadGroup : owner;
     QDirIterator files(from, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const QString source = files.next();
         const QString name = source.mid(from.size());
         const QString target =
             name.startsWith("Server/") ? Folders::server() + name.mid(7) : Folders::data() + name;
-        if (!Rights::makeFolder(QFileInfo(target).path()) || !copyOnce(source, target)) return false;
+        // The numbers that scramble stored passwords.
+        const bool isSecret = name == "installation.ini";
+        if (!Rights::makeFolder(QFileInfo(target).path()) ||
+            !copyOnce(source, target, isSecret ? std::optional(secret) : std::nullopt))
+            return false;
     }
-    if (!copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini")) return false;
-    // On a machine of many users the file belongs to the one who came first, and only he can do this.
-    if (!secretsAreNew) return true;
-    const QFile::Permissions mode = Folders::isMachineWide() ? owner | QFile::ReadGroup : owner;
-    return !QFileInfo::exists(secrets) || QFile::setPermissions(secrets, mode);
+    return copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini");
 }
 
 // By the configuration program, which comes by here itself: the variable tells it.
@@ -130,7 +131,7 @@ void followMovedData(const QString& file) {
     text.replace('"' + former + "Tessaro_Database\"", "\"\"");
     text.replace('"' + former, '"' + QString::fromLatin1(Folders::data().toHtmlEscaped().toUtf8()));
     const QByteArray bytes = text.toLatin1();
-    QSaveFile moved(file);
+    SavedFile moved(file);
     if (moved.open(QFile::WriteOnly) && moved.write(bytes) == bytes.size()) moved.commit();
 }
 
@@ -140,7 +141,7 @@ bool writeServerConfiguration() {
     if (QFileInfo::exists(file) || Installation::restoreServerConfiguration()) return true;
     if (QFileInfo::exists(older) && convertOlderConfiguration(older)) return QFileInfo::exists(file);
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
-    QSaveFile out(file);
+    SavedFile out(file);
     return out.open(QFile::WriteOnly) && out.write(text) == text.size() && out.flush() && out.commit();
 }
 
@@ -173,7 +174,7 @@ QByteArray Installation::serverConfiguration(int port) {
 bool Installation::restoreServerConfiguration() {
     const QString file = Folders::server() + "server.xml", last = Folders::lastServerConfiguration();
     if (QFileInfo::exists(file) || !QFileInfo::exists(last) || !copyOnce(last, file)) return false;
-    QFile(restoredMarker()).open(QFile::WriteOnly);
+    SharedFolder::touch(restoredMarker());
     return true;
 }
 
@@ -209,6 +210,9 @@ bool Installation::prepare(QString* error) {
          {Folders::config(), Folders::hangings(), Folders::logs(), Folders::server(), Folders::database()})
         if (!StorageFolders::isMissing(folder) && !Rights::makeFolder(folder))
             return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
+    // The service account has its home in the data folder.
+    for (const QString& folder : {Folders::userConfig(), Folders::userCache()})
+        if (!folder.startsWith(data)) Rights::makePersonalFolder(folder);
     // The administrator's folder is made by the set-up, and by nobody else.
     if (!Folders::isMachineWide()) Rights::makeFolder(Folders::siteDiscFiles());
     // What the disc brings goes before the defaults.

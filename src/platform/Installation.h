@@ -5,11 +5,12 @@
 /// The folders and files of a first start.
 class Installation {
 public:
-    /// Makes what an installation needs and lacks: folders, default files, server.xml as it was last, with
-    /// what an older server.ini says, or with a port that this user may open. Existing files are never
-    /// touched. Every program calls it before it reads any setting; programs that start at the same moment
-    /// wait for each other. Costs a few milliseconds when nothing is missing. False when the data folder
-    /// cannot be used; `error` then names it and the reason, and the program should end.
+    /// Makes what an installation needs and lacks: folders, those of this user closed to all others, default
+    /// files, server.xml as it was last, with what an older server.ini says, or with a port that this user
+    /// may open. Existing files are never touched. Every program calls it before it reads any setting;
+    /// programs that start at the same moment wait for each other. Costs a few milliseconds when nothing is
+    /// missing. False when the data folder cannot be used; `error` then names it and the reason, and the
+    /// program should end.
     static bool prepare(QString* error = nullptr);
 
     /// Everything that this program makes from now on can be read by its user alone, machine-wide by the

@@ -8,13 +8,13 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QProcess>
-#include <QSaveFile>
 #include <QThread>
 #include <csignal>
 
 #include "platform/Folders.h"
 #include "platform/Program.h"
 #include "platform/Rights.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -31,7 +31,7 @@ QString lockFile(const QString& name) {
 }
 
 bool writeObject(const QString& path, const QJsonObject& object) {
-    QSaveFile file(path);
+    SavedFile file(path);
     return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(object).toJson()) > 0 &&
            file.flush() && file.commit();
 }

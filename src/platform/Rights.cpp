@@ -13,9 +13,11 @@
 #include <QLocalSocket>
 #include <cerrno>
 #include <optional>
+#include <string>
 
 #include "platform/Folders.h"
 #include "platform/ServiceManager.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -33,12 +35,16 @@ const std::optional<Account>& serviceAccount() {
     return account;
 }
 
-// A group that this user does not belong to is refused; then the folder above has set it, or nobody can.
-void give(const QByteArray& path, mode_t mode) {
+// Works on what it has opened, whatever the name means by then. A group that this user does not belong to is
+// refused; then the folder above has set it, or nobody can.
+void give(const QString& path, mode_t mode) {
+    const int entry = SharedFolder::open(path, O_PATH);
+    if (entry < 0) return;
     if (Folders::isMachineWide() && serviceAccount() &&
-        chown(path.constData(), uid_t(-1), serviceAccount()->group) != 0)
+        fchownat(entry, "", uid_t(-1), serviceAccount()->group, AT_EMPTY_PATH) != 0)
         mode &= ~mode_t(S_IRWXG);
-    chmod(path.constData(), mode);
+    chmod(("/proc/self/fd/" + std::to_string(entry)).c_str(), mode);
+    close(entry);
 }
 
 }  // namespace
@@ -50,20 +56,31 @@ bool Rights::makeFolder(const QString& folder) {
     if (above == path || !makeFolder(above)) return false;
     const QByteArray name = QFile::encodeName(path);
     if (mkdir(name.constData(), S_IRWXU) != 0) return errno == EEXIST && QFileInfo(path).isDir();
-    if (Folders::isMachineWide()) give(name, S_ISGID | S_IRWXU | S_IRWXG);
+    if (Folders::isMachineWide()) give(path, S_ISGID | S_IRWXU | S_IRWXG);
     return true;
 }
 
+bool Rights::makePersonalFolder(const QString& folder) {
+    const QString path = QDir::cleanPath(folder), above = QFileInfo(path).path();
+    const QByteArray name = QFile::encodeName(path);
+    if (mkdir(name.constData(), S_IRWXU) != 0 && errno == ENOENT && makePersonalFolder(above))
+        mkdir(name.constData(), S_IRWXU);
+    chmod(name.constData(), S_IRWXU);
+    // What an earlier version made on the way there it gave to all users.
+    if (above.startsWith(QDir::homePath() + '/') && serviceAccount() &&
+        QFileInfo(above).groupId() == serviceAccount()->group)
+        makePersonalFolder(above);
+    return QFileInfo(path).isDir();
+}
+
 void Rights::closeFile(const QString& file) {
-    give(QFile::encodeName(file),
-         Folders::isMachineWide() ? S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP : S_IRUSR | S_IWUSR);
+    give(file, Folders::isMachineWide() ? S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP : S_IRUSR | S_IWUSR);
 }
 
 int Rights::openLock(const QString& file) {
-    const QByteArray name = QFile::encodeName(file);
-    const int opened = open(name.constData(), O_RDWR | O_CLOEXEC);
+    const int opened = SharedFolder::open(file, O_RDWR);
     if (opened >= 0 || errno != ENOENT) return opened;
-    const int made = open(name.constData(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    const int made = SharedFolder::open(file, O_RDWR | O_CREAT, S_IRUSR | S_IWUSR);
     if (made >= 0) closeFile(file);
     return made;
 }

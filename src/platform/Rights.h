@@ -12,7 +12,10 @@ public:
     /// Makes a folder for patients' images, and those above it that are missing, with access for the user, or
     /// machine-wide for the group. False when it is not there then.
     static bool makeFolder(const QString& folder);
-    /// The same access for a file that this program has made there. Files of others stay as they are.
+    /// Makes one that is this user's alone in every installation, and those above it that are missing; closes
+    /// one that is there. False when it is not there then.
+    static bool makePersonalFolder(const QString& folder);
+    /// What makeFolder gives, for a file that this program has made there. Files of others stay as they are.
     static void closeFile(const QString& file);
 
     /// Opens a file that stands for a lock, and makes it when it is missing. -1 with errno when it cannot be.

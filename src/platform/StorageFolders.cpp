@@ -3,9 +3,9 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include "platform/Folders.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -20,7 +20,7 @@ QString cleaned(const QString& folder) {
 }
 
 bool note(const QStringList& folders) {
-    QSaveFile file(noteFile());
+    SavedFile file(noteFile());
     return file.open(QFile::WriteOnly) && file.write(folders.join('\n').toUtf8()) >= 0 && file.commit();
 }
 
@@ -48,7 +48,7 @@ QString StorageFolders::missingText(const QString& folder) {
 
 bool StorageFolders::mark(const QString& folder) {
     const QString path = cleaned(folder);
-    if (!isMarked(path) && !QFile(path + '/' + markName).open(QFile::WriteOnly)) return false;
+    if (!isMarked(path) && !SharedFolder::touch(path + '/' + markName)) return false;
     QStringList folders = noted();
     if (!folders.isEmpty() && folders.last() == path) return true;
     folders.removeAll(path);

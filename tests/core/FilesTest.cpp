@@ -7,7 +7,9 @@
 #include "CoreInstallation.h"
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/Logger.h"
 #include "platform/Folders.h"
+#include "support/SharedInstallation.h"
 
 namespace {
 
@@ -120,4 +122,20 @@ TEST_F(FilesOfOneFolder, VersionsAreReadAndComparedAsNumbers) {
     for (const Case& c :
          {Case{"4.1.0.0", true}, {"10.0.0.0", true}, {"4.0.9.9", false}, {"4.2", false}, {"", false}})
         EXPECT_EQ(VersionIsAtLeast(c.actual, "4.1.0.0"), c.isEnough) << c.actual;
+}
+
+// A colleague can name a log ahead, or a text that the viewer is going to write.
+TEST(SharedTexts, GoThroughNobodysLink) {
+    const bool isPossible = RunInSharedInstallation([] {
+        const QString profile = "/var/lib/home/.profile";
+        for (const char* name : {"custom.ini.old", "today.log"})
+            ASSERT_TRUE(QFile::link(profile, Folders::data() + name));
+        WriteFile(Folders::data() + "custom.ini.old", QByteArray("run this"));
+        TLogger::getInstance()->SetFilePath(Folders::data() + "today.log");
+        TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
+        TLogger::getInstance()->LogError("and this");
+        EXPECT_FALSE(QFile::exists(profile));
+        EXPECT_FALSE(QFileInfo(Folders::data() + "custom.ini.old").isSymLink());
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
 }

@@ -3,10 +3,10 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/SharedFolder.h"
 #include "serveradmin/model/ConfigurationKeys.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/XmlParser.h"
@@ -137,7 +137,7 @@ void DcmConfiguration::KeepOwn() {
     if (!own.open(QFile::ReadOnly)) return;
     const QByteArray text = own.readAll();
     if (last.open(QFile::ReadOnly) && last.readAll() == text) return;
-    QSaveFile copy(last.fileName());
+    SavedFile copy(last.fileName());
     if (copy.open(QFile::WriteOnly) && copy.write(text) == text.size()) copy.commit();
 }
 

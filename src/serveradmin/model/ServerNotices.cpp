@@ -5,10 +5,10 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QSaveFile>
 #include <algorithm>
 #include <mutex>
 
+#include "platform/SharedFolder.h"
 #include "serveradmin/model/ServerFolders.h"
 
 namespace {
@@ -78,7 +78,7 @@ QByteArray written(const QList<ServerNotice>& notices) {
 
 void ServerNotice::Prepare() {
     QFile file(noticeFile());
-    if (file.size() < fileSize && file.open(QIODevice::ReadWrite)) {
+    if (file.size() < fileSize && SharedFolder::open(file, QIODevice::ReadWrite)) {
         const QByteArray former = file.readAll();
         file.seek(0);
         file.write((former.isEmpty() ? "[]" : former).leftJustified(fileSize, ' '));
@@ -99,7 +99,7 @@ void ServerNotice::Tell(const char* kind, const QStringList& values) {
         notices.erase(std::min_element(notices.begin(), notices.end() - 1,
                                        [](const auto& a, const auto& b) { return weight(a) < weight(b); }));
     QFile file(noticeFile());
-    if (file.open(QIODevice::ReadWrite)) file.write(text.leftJustified(fileSize, ' '));
+    if (SharedFolder::open(file, QIODevice::ReadWrite)) file.write(text.leftJustified(fileSize, ' '));
 }
 
 QList<ServerNotice> ServerNotice::After(qint64 time) {
@@ -114,6 +114,6 @@ qint64 ServerNotice::LastSeen() {
 }
 
 void ServerNotice::SetSeen(qint64 time) {
-    QSaveFile file(seenFile());
+    SavedFile file(seenFile());
     if (file.open(QIODevice::WriteOnly) && file.write(QByteArray::number(time)) > 0) file.commit();
 }

@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QMap>
 
+#include "platform/SharedFolder.h"
 #include "serveradmin/model/ServerFolders.h"
 
 // The first line names the node. Then comes a line for each object: "+" when it joins, "-" when it is done
@@ -32,7 +33,7 @@ WaitingCopies::~WaitingCopies() {
 // Thousands can wait, and each open file would take the place of a sender.
 void WaitingCopies::note(const std::string& line) const {
     QFile file(m_file);
-    if (file.open(QFile::Append | QFile::Unbuffered)) file.write((line + '\n').c_str());
+    if (SharedFolder::open(file, QFile::Append | QFile::Unbuffered)) file.write((line + '\n').c_str());
 }
 
 void WaitingCopies::Add(const std::string& study) {

@@ -3,9 +3,9 @@
 #include <strings.h>
 #include <tinyxml.h>
 
-#include <QSaveFile>
 #include <QString>
 
+#include "platform/SharedFolder.h"
 #include "serveradmin/model/TextUtilities.h"
 
 namespace {
@@ -38,7 +38,7 @@ bool xmlparser::loadFile(const std::string& path) {
 bool xmlparser::saveFile(const std::string& path, std::string* reason) const {
     TiXmlPrinter printer;
     m_document->Accept(&printer);
-    QSaveFile file(QString::fromStdString(path));
+    SavedFile file(QString::fromStdString(path));
     const qint64 size = qint64(printer.Size());
     // Only flush tells when the disc is full; commit does not.
     const bool saved = file.open(QIODevice::WriteOnly) && file.write(printer.CStr(), size) == size &&

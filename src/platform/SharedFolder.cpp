@@ -1,0 +1,78 @@
+#include "platform/SharedFolder.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFileInfo>
+#include <QRandomGenerator>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "platform/Folders.h"
+
+bool SharedFolder::holds(const QString& path) {
+    return Folders::isMachineWide() && QDir::cleanPath(path).startsWith(Folders::data());
+}
+
+int SharedFolder::open(const QString& path, int flags, mode_t mode) {
+    flags |= O_CLOEXEC;
+    if (!holds(path)) return ::open(QFile::encodeName(path).constData(), flags, mode);
+    const QString data = Folders::data();
+    int opened = ::open(QFile::encodeName(data).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    const QByteArrayList way = QFile::encodeName(QDir::cleanPath(path).mid(data.size())).split('/');
+    for (qsizetype i = 0; i < way.size() && opened >= 0; ++i) {
+        const int folder = opened;
+        const bool isLast = i + 1 == way.size();
+        opened = openat(folder, way[i].constData(),
+                        O_NOFOLLOW | (isLast ? flags : O_PATH | O_DIRECTORY | O_CLOEXEC), mode);
+        const int error = errno;
+        ::close(folder);
+        errno = error;
+    }
+    return opened;
+}
+
+bool SharedFolder::open(QFile& file, QIODevice::OpenMode mode) {
+    const int flags = mode & QFile::Append ? O_WRONLY | O_APPEND : O_RDWR;
+    const int opened = open(file.fileName(), flags | O_CREAT, 0666);
+    return opened >= 0 && file.open(opened, mode, QFile::AutoCloseHandle);
+}
+
+bool SharedFolder::touch(const QString& path) {
+    QFile file(path);
+    return open(file, QFile::Append);
+}
+
+SavedFile::~SavedFile() {
+    if (m_folder >= 0) ::close(m_folder);
+}
+
+bool SavedFile::fail() {
+    setErrorString(QString::fromLocal8Bit(std::strerror(errno)));
+    return false;
+}
+
+// QSaveFile looks where a link leads. Nobody can have put one where a name is new.
+bool SavedFile::open(OpenMode mode) {
+    const QFileInfo target(fileName());
+    if (!SharedFolder::holds(fileName())) return QSaveFile::open(mode);
+    m_folder = SharedFolder::open(target.path(), O_PATH | O_DIRECTORY);
+    if (m_folder < 0) return fail();
+    m_name = QFile::encodeName(target.fileName());
+    setFileName(QStringLiteral("/proc/self/fd/%1/%2.%3")
+                    .arg(m_folder)
+                    .arg(target.fileName(), QString::number(QRandomGenerator::system()->generate64(), 36)));
+    return QSaveFile::open(mode) && setPermissions(ReadOwner | WriteOwner | ReadGroup | WriteGroup);
+}
+
+bool SavedFile::commit() {
+    if (!QSaveFile::commit()) return false;
+    if (m_folder < 0) return true;
+    const QByteArray written = QFile::encodeName(fileName());
+    if (renameat(AT_FDCWD, written.constData(), m_folder, m_name.constData()) == 0) return true;
+    fail();
+    unlink(written.constData());
+    return false;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <QFile>
+#include <QSaveFile>
+
+/// The data folder that all users of a machine write. Any of them can put a link there, to the start script
+/// of another one's shell, and wait until that one's programs write through it. So below this folder no link
+/// is followed. Elsewhere, and in an installation for one user, people link settings and discs as they like.
+class SharedFolder {
+public:
+    /// Whether the path lies below it; never in an installation for one user.
+    static bool holds(const QString& path);
+    /// open(2), anywhere. In there neither the file nor a folder on its way may be a link.
+    static int open(const QString& path, int flags, mode_t mode = 0);
+    /// The same for a file that is written in place: Append or ReadWrite.
+    static bool open(QFile& file, QIODevice::OpenMode mode);
+    /// Makes an empty file, or leaves one that is there. False when it cannot be written.
+    static bool touch(const QString& path);
+};
+
+/// QSaveFile for everything that may lie in there: in place of a link it puts a file, which the group can
+/// write.
+class SavedFile : public QSaveFile {
+public:
+    explicit SavedFile(const QString& path) : QSaveFile(path) {}
+    ~SavedFile() override;
+
+    bool open(OpenMode mode) override;
+    bool commit();
+
+private:
+    bool fail();
+
+    int m_folder = -1;  ///< where it goes, when that is in there
+    QByteArray m_name;
+};

@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "platform/Folders.h"
+#include "platform/Installation.h"
+#include "platform/Rights.h"
+#include "platform/SharedFolder.h"
+#include "support/FileContent.h"
+#include "support/SharedInstallation.h"
+#include "support/TestInstallation.h"
+
+namespace {
+
+const QString profile = "/var/lib/home/.profile";
+
+bool save(const QString& path, const QByteArray& text) {
+    SavedFile file(path);
+    return file.open(QFile::WriteOnly) && file.write(text) == text.size() && file.flush() && file.commit();
+}
+
+unsigned modeOf(const QString& path) {
+    struct stat entry = {};
+    return lstat(QFile::encodeName(path).constData(), &entry) == 0 ? entry.st_mode & 07777 : 0;
+}
+
+}  // namespace
+
+TEST(SharedFolder, nobodyWritesThroughAColleaguesLink) {
+    const bool isPossible = RunInSharedInstallation([] {
+        ASSERT_TRUE(Folders::isMachineWide());
+        const QString data = Folders::data();
+        ASSERT_TRUE(save(profile, "mine"));
+        ASSERT_TRUE(QFile::link(profile, data + "texts.ini"));
+        ASSERT_TRUE(QFile::link("/var/lib/home", data + "folder"));
+        chmod(QFile::encodeName(profile).constData(), 0600);
+
+        umask(077);
+        EXPECT_TRUE(save(data + "texts.ini", "new"));
+        EXPECT_EQ(contentOf(data + "texts.ini"), "new");
+        EXPECT_EQ(modeOf(data + "texts.ini"), 0660u) << "the others write it, too";
+        EXPECT_EQ(QDir(data).entryList(QDir::Files | QDir::Hidden), QStringList("texts.ini"));
+        EXPECT_FALSE(save(data + "folder/.profile", "new"));
+        EXPECT_FALSE(SharedFolder::touch(data + "folder/.bashrc"));
+        ASSERT_TRUE(QFile::link("/var/lib/home/.bashrc", data + "mark"));
+        EXPECT_FALSE(SharedFolder::touch(data + "mark"));
+        EXPECT_LT(Rights::openLock(data + "mark"), 0);
+        ASSERT_TRUE(QFile::link(profile, data + "own.dcm"));
+        Rights::closeFile(data + "own.dcm");
+        EXPECT_EQ(modeOf(profile), 0600u);
+        EXPECT_EQ(contentOf(profile), "mine");
+        EXPECT_FALSE(QFileInfo::exists("/var/lib/home/.bashrc"));
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
+}
+
+TEST(SharedFolder, aFirstStartWritesNoDefaultsThroughALink) {
+    const bool isPossible = RunInSharedInstallation([] {
+        const QString data = Folders::data();
+        ASSERT_TRUE(QDir().mkpath(data + "Server"));
+        const QStringList names{"custom.ini", "Tessaro.ini", "installation.ini", "Server/server.xml"};
+        for (const QString& name : names) ASSERT_TRUE(QFile::link(profile, data + name));
+        QString error;
+        EXPECT_TRUE(Installation::prepare(&error)) << error.toStdString();
+        EXPECT_FALSE(QFileInfo::exists(profile));
+        for (const QString& name : names) EXPECT_GT(QFileInfo(data + name).size(), 0) << name.toStdString();
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
+}
+
+TEST(SharedFolder, elsewhereLinksLeadWherePeopleWant) {
+    const TestInstallation installation;
+    const QString target = installation.path("settings.ini"), link = installation.path("link.ini");
+    ASSERT_TRUE(save(target, "old"));
+    ASSERT_TRUE(QFile::link(target, link));
+    EXPECT_TRUE(save(link, "new"));
+    EXPECT_TRUE(QFileInfo(link).isSymLink());
+    EXPECT_EQ(contentOf(target), "new");
+}
+
+// What a viewer keeps for its user alone, also where an earlier one let others in.
+TEST(Rights, personalFoldersAreClosedAtEachStart) {
+    const auto test = [] {
+        const QString before = Folders::userConfig().chopped(1);
+        ASSERT_TRUE(QDir().mkpath(before));
+        chmod(QFile::encodeName(before).constData(), 02775);
+        umask(0);
+        EXPECT_TRUE(Installation::prepare());
+        for (const QString& folder : {Folders::userConfig(), Folders::userCache(), Folders::temp()})
+            EXPECT_EQ(modeOf(folder.chopped(1)), 0700u) << folder.toStdString();
+        EXPECT_TRUE(Rights::makePersonalFolder(Folders::personal() + "Scans/"));
+        EXPECT_EQ(modeOf(Folders::personal() + "Scans"), 0700u);
+    };
+    const mode_t mask = umask(022);
+    {
+        const TestInstallation installation;
+        test();
+    }
+    umask(mask);
+    if (!RunInSharedInstallation(test)) GTEST_SKIP() << "no view of its own";
+}
