@@ -8,6 +8,7 @@
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/ReceivedStudies.h"
 #include "database/ReportedStudy.h"
 #include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
@@ -47,6 +48,8 @@ JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* pare
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     const QStringList studies = studiesOf(job) + job.Joined().values();
     Archive::Instance().Refresh(studies);
+    if (job.Success() && job.ImagesDone() > 0)
+        for (const QString& study : studies) ReceivedStudies::EndArrival(Archive::Instance().Box(), study);
     for (const TStudyInfo& study : job.StudyInfoArray())
         if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID))
             ReportedStudy::SetArchive(study.StudyInstanceUID, study.Server);

@@ -241,7 +241,6 @@ void TStudyBrowserForm::Connect() {
         m_opening->MakeWhole(studies, then);
     };
     connect(m_opening, &StudyOpening::Told, this, &TStudyBrowserForm::ShowStatus);
-    connect(TransferPopup, &TransferMenu::Sent, this, [this] { m_parts.list->TickAll(false); });
     connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
     connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
     // The news stand in the log, too.

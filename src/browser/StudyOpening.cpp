@@ -31,6 +31,7 @@
 namespace {
 
 constexpr int patience = 400;  // ms, until an archive is named that does not answer
+constexpr std::chrono::minutes lately(10);
 
 const TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
@@ -244,9 +245,9 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
             open(LocalRows(studies));
         });
     if (option != roShowWhileRetrieving) return MakeLocal(studies, open);
-    m_parts.server->Ensure([this, studies, number, append](bool running) {
+    m_parts.server->Ensure([this, studies, number, append, open](bool running) {
         const TArrStudyInfo absent = notHere(studies);
-        if (!running && !absent.isEmpty()) return Retrieve(studies, {});  // says why
+        if (!running && !absent.isEmpty()) return Retrieve(studies, open);  // says why
         m_parts.list->TickAll(false);
         const auto showJoined = [this, studies, number, append](const TDCMNetThrdClass& job) {
             if (job.Joined().isEmpty()) return;
@@ -285,7 +286,13 @@ void StudyOpening::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
 void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
     const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
-        if (MissingImages::mayGoOn(m_parts.window, local, problems)) then(local);
+        InTurn([this, then, local, problems] {
+            QStringList untold = problems;
+            untold.removeIf([this](const QString& problem) { return !m_accepted[problem].hasExpired(); });
+            if (!MissingImages::mayGoOn(m_parts.window, local, untold)) return;
+            for (const QString& problem : std::as_const(untold)) m_accepted[problem] = QDeadlineTimer(lately);
+            then(local);
+        });
     };
     if (m_parts.pages->Page() == BrowserPage::Filesystem)
         return MakeLocal(studies, [ask](const TArrStudyInfo& local) { ask(local, {}); });
@@ -296,6 +303,13 @@ void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
                                      .details = problems.join('\n'),
                                      .type = QMessageBox::Warning});
     });
+}
+
+// What is asked meanwhile waits: one question over the other is answered without being read.
+void StudyOpening::InTurn(const std::function<void()>& step) {
+    m_steps << step;
+    if (m_steps.size() > 1) return;
+    for (; !m_steps.isEmpty(); m_steps.removeFirst()) std::function<void()>(m_steps.first())();
 }
 
 // As the database knows them; of partly ticked ones the same series. What was merged or renumbered here is
@@ -423,14 +437,16 @@ void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {
 // Opens nothing and holds up nobody: what has come joins the studies that are shown.
 void StudyOpening::FetchRest(const TArrStudyInfo& studies) {
     TArrStudyInfo rows = asArchivesKnow(studies);
-    rows.removeIf([this](const auto& row) { return !row.Local || m_failed.contains(row.StudyInstanceUID); });
+    rows.removeIf([this](const TStudyInfo& row) {
+        return !row.Local || !m_failed.value(row.StudyInstanceUID).hasExpired();
+    });
     if (rows.isEmpty()) return;
     FindMissing(this, rows, [this](const MissingStudies& missing) {
         if (missing.rows.isEmpty()) return;
         m_parts.server->Ensure([this, rows = missing.rows](bool running) {
             const auto ended = [this, rows](const TDCMNetThrdClass& job) {
                 for (const TStudyInfo& row : rows)
-                    if (!job.Success()) m_failed << row.StudyInstanceUID;
+                    if (!job.Success()) m_failed[row.StudyInstanceUID] = QDeadlineTimer(lately);
             };
             if (running) AddRetrieveJob(rows, ended, false);
         });
@@ -442,10 +458,8 @@ void StudyOpening::FetchAll(const TArrStudyInfo& studies,
                             const std::function<void(const QStringList& problems)>& then) {
     TArrStudyInfo here = asArchivesKnow(studies);
     here.removeIf([](const TStudyInfo& row) { return !row.Local; });
-    delete m_question;
     const auto fetch = [this, studies, then](const MissingStudies& missing) {
-        m_question = nullptr;
-        m_parts.progress->EndBeside();
+        if (m_questions.children().isEmpty()) m_parts.progress->EndBeside();
         QStringList problems;
         for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
         const TArrStudyInfo rows = notHere(studies) + missing.rows;
@@ -461,12 +475,12 @@ void StudyOpening::FetchAll(const TArrStudyInfo& studies,
         });
     };
     if (here.isEmpty()) return fetch({});
-    m_question = FindMissing(this, here, fetch);
-    QTimer::singleShot(patience, m_question.data(), [this, archive = here.first().Server] {
-        if (!m_question) return;  // it has answered, and the user is asked
+    QObject* question = FindMissing(&m_questions, here, fetch);
+    QTimer::singleShot(patience, question, [this, question, archive = here.first().Server] {
+        if (!question->parent()) return;  // it has answered, and the user is asked
         m_parts.progress->BeginBeside(
             TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archive), [this] {
-                delete m_question;
+                qDeleteAll(m_questions.children());
                 m_parts.progress->EndBeside();
             });
     });

@@ -1,9 +1,8 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QHash>
 #include <QObject>
-#include <QPointer>
-#include <QSet>
 #include <functional>
 
 #include "browser/BrowserParts.h"
@@ -74,6 +73,7 @@ private:
     void AddRetrieveJob(const TArrStudyInfo& missing, const Ended& ended, bool showPanel,
                         bool ownerReports = false);
     TArrStudyInfo LocalRows(const TArrStudyInfo& studies);
+    void InTurn(const std::function<void()>& step);
 
     const BrowserParts& m_parts;
     OpeningQueue m_queue;
@@ -84,7 +84,11 @@ private:
     int FOpeningNumber = 0;
     int m_panelJob = 0;                 ///< the retrieve that the progress panel shows; 0: none
     QHash<int, Ended> m_afterRetrieve;  ///< by the job's number
-    QSet<QString> m_failed;             ///< studies whose rest did not come: openings do not ask for it again
-    QHash<QString, QString> m_joined;   ///< see TDCMNetThrdClass::Joined
-    QPointer<QObject> m_question;       ///< to archives, before studies leave
+    /// Studies whose rest did not come: for a while openings do not ask for it again.
+    QHash<QString, QDeadlineTimer> m_failed;
+    /// Why images may be missing, and the user went on: for a while this alone is not asked again.
+    QHash<QString, QDeadlineTimer> m_accepted;
+    QHash<QString, QString> m_joined;      ///< see TDCMNetThrdClass::Joined
+    QObject m_questions;                   ///< to archives, before studies leave: its children
+    QList<std::function<void()>> m_steps;  ///< the first one runs
 };

@@ -85,15 +85,13 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             TArrStudyInfo here = studies, elsewhere = studies;
             here.removeIf([](const TStudyInfo& study) { return !study.Local; });
             elsewhere.removeIf([](const TStudyInfo& study) { return study.Local; });
-            if (fromFiles || here.isEmpty()) {
-                SendStudies(studies, node, fromFiles);
-                emit Sent();
-                return;
-            }
-            MakeWhole(here, [this, elsewhere, node](const TArrStudyInfo& whole) {
-                SendStudies(whole + elsewhere, node, false);
-                emit Sent();
-            });
+            const auto send = [this, studies, node, fromFiles](const TArrStudyInfo& found) {
+                SendStudies(found, node, fromFiles);
+                for (const TStudyInfo& study : studies)  // the user may have ticked others meanwhile
+                    m_parts.list->TickStudy(study.StudyInstanceUID, false);
+            };
+            if (fromFiles || here.isEmpty()) return send(studies);
+            MakeWhole(here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
             break;
         }
         case TransferKind::CreatedObjects:

@@ -25,9 +25,6 @@ public:
     /// Before local studies are sent: fetches what is missing of them, and asks when something still is.
     std::function<void(const TArrStudyInfo&, std::function<void(const TArrStudyInfo&)> then)> MakeWhole;
 
-signals:
-    void Sent();
-
 private:
     void Fill();
     void TransferpopupClick(const QString& node);

@@ -178,7 +178,7 @@ std::optional<SharedStudy> Archive::Listed(const QString& studyUid) const {
     const std::shared_ptr<TStudy> study =
         m_database ? m_database->Connection().GetStudyBySUID(studyUid) : nullptr;
     if (!study) return {};
-    const bool isPartial = m_parts->Find(studyUid).has_value();
+    const bool isPartial = m_parts->LacksImages(studyUid);
     if (study->Listed && (*study->Listed)->Partial == isPartial) return study->Listed;
     TStudyInfo row = makeStudyRow(*study);
     row.PatientName = PNToDisplayName(row.PatientName);
@@ -268,7 +268,7 @@ void Archive::ApplyFlags(TStudyInfo& row) const {
     const auto study =
         m_database ? m_database->Connection().ORMCache().KVListStudy.value(row.StudyInstanceUID) : nullptr;
     row.Local = study != nullptr;
-    row.Partial = !row.Damaged.isEmpty() || (study && m_parts->Find(row.StudyInstanceUID));
+    row.Partial = !row.Damaged.isEmpty() || (study && m_parts->LacksImages(row.StudyInstanceUID));
     row.Locked = study && study->Row->locked;
     row.Read = study && study->Row->read;
     row.PresState = study && study->Modalities.split('\\').contains("PR");

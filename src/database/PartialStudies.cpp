@@ -36,6 +36,7 @@ std::optional<StudyPart> readPart(const QString& path) {
     for (auto series = origins.begin(); series != origins.end(); ++series)
         part.origins[series.key()] = series->toString();
     for (const QJsonValue& cutOff : values["cutOff"].toArray()) part.cutOff << cutOff.toString();
+    for (const QJsonValue& series : values["elsewhere"].toArray()) part.elsewhere << series.toString();
     part.wasWhole = values["wasWhole"].toBool();
     part.isAllGiven = values["isAllGiven"].toBool();
     return part;
@@ -58,6 +59,7 @@ QByteArray textOf(const StudyPart& part) {
                                      {"expected", expected},
                                      {"origins", origins},
                                      {"cutOff", QJsonArray::fromStringList(part.cutOff)},
+                                     {"elsewhere", QJsonArray::fromStringList(part.elsewhere)},
                                      {"wasWhole", part.wasWhole},
                                      {"isAllGiven", part.isAllGiven}})
         .toJson();
@@ -88,6 +90,11 @@ std::optional<StudyPart> PartialStudies::Find(const QString& study) const {
     const std::lock_guard guard(m_lock);
     const auto part = m_parts.constFind(study);
     return part == m_parts.cend() ? std::nullopt : std::optional(*part);
+}
+
+bool PartialStudies::LacksImages(const QString& study) const {
+    const std::optional<StudyPart> part = Find(study);
+    return part && !part->IsWhole();
 }
 
 void PartialStudies::Begin(const QString& study, const QStringList& series, const QString& archive,
@@ -163,9 +170,10 @@ void PartialStudies::Settle(const QString& study, bool isAllGiven) {
 
 void PartialStudies::KeepAsItIs(const QString& study, const QString& archive) {
     const std::lock_guard guard(m_lock);
-    if (m_parts.contains(study) || archive.isEmpty()) return;
-    StudyPart part;
+    StudyPart part = m_parts.value(study);
+    if ((m_parts.contains(study) && !part.IsWhole()) || archive.isEmpty()) return;
     part.archive = archive;
+    part.wasWhole = false;
     Store(study, part);
 }
 
@@ -240,9 +248,10 @@ bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part)
 }
 
 QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, const QString& folder) const {
+    if (order.newStudyUid == order.studyUid) return {};
     const std::optional<StudyPart> known = Find(order.studyUid);
-    if (!known || order.newStudyUid == order.studyUid) return {};
-    StudyPart source = *known;
+    StudyPart source = known.value_or(StudyPart());
+    source.wasWhole = source.wasWhole || !known;
     const std::optional<StudyPart> before = Find(order.newStudyUid);
     StudyPart target = before.value_or(StudyPart());
     if (!before) target.wasWhole = source.IsBroken();
@@ -253,6 +262,9 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
         return order.series.isEmpty() || order.series.contains(uid);
     };
     const bool isWhole = std::all_of(series.begin(), series.end(), moves);
+    if (!known && isWhole) return {};
+    source.elsewhere += order.series.values();
+    target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
     series = source.allMissing ? series + source.expected.keys() : source.missing;
     series.removeDuplicates();
     for (const QString& uid : std::as_const(series)) {
@@ -262,7 +274,7 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
         if (source.expected.contains(uid)) target.expected[uid] = source.expected.take(uid);
         source.missing.removeAll(uid);
     }
-    for (const QString& file : known->cutOff) {
+    for (const QString& file : QStringList(source.cutOff)) {
         const ImageBox::Uids uids = m_box.uidsOf(file);
         if (!isWhole && !moves(uids.series)) continue;
         source.cutOff.removeAll(file);
@@ -282,7 +294,7 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
                                         isNeeded ? place : QString()};
     };
     write(order.newStudyUid, target, before || target.IsBroken() || isWhole);
-    write(order.studyUid, source, !isWhole && (source.IsBroken() || !source.wasWhole));
+    write(order.studyUid, source, !isWhole);
     return marks;
 }
 
@@ -296,7 +308,10 @@ void PartialStudies::ReadAgain(const QStringList& studies) {
 
 // Within the lock.
 void PartialStudies::Remove(const QString& study) {
-    m_parts.remove(study);
+    StudyPart rest;
+    rest.elsewhere = m_parts.take(study).elsewhere;
+    rest.wasWhole = true;
+    if (!rest.elsewhere.isEmpty() && hasSeries(m_box.studyFolder(study))) return Store(study, rest);
     QFile::remove(FileOf(study));
     QDir().rmdir(m_box.studyFolder(study));  // when nothing has come
 }

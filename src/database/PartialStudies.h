@@ -24,6 +24,8 @@ struct StudyPart {
     /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
     /// but where they were.
     QStringList cutOff;
+    /// Series that a correction took to another study. Deleted there, they do not come back unasked.
+    QStringList elsewhere;
     bool wasWhole = false;  ///< all of it has been here once
     /// The archive has sent what it gives, and counts more. Until it counts otherwise, asking again is no
     /// use.
@@ -31,6 +33,8 @@ struct StudyPart {
 
     /// Something broke off. Otherwise only some series were wanted, and these are here.
     bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
+    /// Nothing is missing: the mark only says what went elsewhere.
+    bool IsWhole() const { return wasWhole && !IsBroken(); }
     /// Whether nothing is missing once all that was to come is here: not when only some series were wanted.
     bool IsWholeWithThese() const { return allMissing || wasWhole; }
     /// 0: not known.
@@ -48,6 +52,8 @@ public:
     /// Reads the marks of all studies; returns those that have one.
     QStringList Load();
     std::optional<StudyPart> Find(const QString& study) const;
+    /// Also when only some series were wanted.
+    bool LacksImages(const QString& study) const;
     /// A retrieve or import begins: of these series, or without any of the whole study. An import, which has
     /// no archive, leaves the mark of a retrieve as it is: here and in End.
     void Begin(const QString& study, const QStringList& series, const QString& archive,

@@ -12,6 +12,13 @@
 
 namespace {
 
+constexpr std::chrono::seconds pauseOfDevices(60);  // between two images
+
+void setTime(const QString& note, std::filesystem::file_time_type time) {
+    std::error_code isNoMatter;
+    std::filesystem::last_write_time(note.toStdString(), time, isNoMatter);
+}
+
 QString folderIn(const ImageBox& box) {
     return box.folder() + ".received/";
 }
@@ -19,9 +26,13 @@ QString folderIn(const ImageBox& box) {
 }  // namespace
 
 bool ReceivedStudies::IsArriving(const ImageBox& box, const QString& study) {
-    constexpr qint64 pause = 60;  // seconds: between two images of a device
     const QFileInfo note(folderIn(box) + study);
-    return note.isFile() && qAbs(note.lastModified().secsTo(QDateTime::currentDateTime())) < pause;
+    return note.isFile() &&
+           qAbs(note.lastModified().secsTo(QDateTime::currentDateTime())) < pauseOfDevices.count();
+}
+
+void ReceivedStudies::EndArrival(const ImageBox& box, const QString& study) {
+    setTime(folderIn(box) + study, std::filesystem::file_time_type::clock::now() - pauseOfDevices);
 }
 
 ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(folderIn(box)) {
@@ -30,9 +41,7 @@ ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(fol
 
 bool ReceivedStudies::note(const QString& name) {
     if (m_noted.contains(name)) {
-        std::error_code isNoMatter;
-        std::filesystem::last_write_time((m_folder + name).toStdString(),
-                                         std::filesystem::file_time_type::clock::now(), isNoMatter);
+        setTime(m_folder + name, std::filesystem::file_time_type::clock::now());
         return true;
     }
     if (!QFile(m_folder + name).open(QIODevice::WriteOnly) || !DurableFiles::flush(m_folder)) return false;

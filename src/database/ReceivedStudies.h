@@ -18,6 +18,9 @@ public:
     /// deleted one anew, in part.
     static bool IsArriving(const ImageBox& box, const QString& study);
 
+    /// Whoever has fetched the study knows that nothing follows.
+    static void EndArrival(const ImageBox& box, const QString& study);
+
     /// Before a file gets its place. On the disc when it returns true; a study that is noted costs hardly
     /// anything.
     /// With a replacement, the rows will have to follow another content.

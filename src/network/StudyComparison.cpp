@@ -36,6 +36,7 @@ std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, c
                 return ticked.Checked && ticked.SerInstUID == one.SerInstUID;
             });
         });
+    for (TSeriesInfo& one : series) one.Checked = row.Checked == TriStateCheck::Mix;
     if (CompareWithHere(client, parts, row.StudyInstanceUID, series).lacking.isEmpty()) return false;
     const std::optional<StudyPart> part = parts.Find(row.StudyInstanceUID);
     return !part || !part->isAllGiven || part->expected != NumbersOfImages(series);
@@ -48,17 +49,11 @@ public:
         : QObject(owner), m_then(std::move(then)) {}
 
     void Start(const TArrStudyInfo& rows) {
-        constexpr std::chrono::seconds patience(10);
         QMap<QString, TArrStudyInfo> archives;
         for (const TStudyInfo& row : rows) archives[row.Server] << row;
         for (const TArrStudyInfo& studies : std::as_const(archives)) Ask(studies);
-        QTimer::singleShot(patience, this, [this] {
-            for (const auto& question : m_questions)
-                if (question->request.IsRunning())
-                    m_found.silent << question->client->NodeDescription() +
-                                          ": The connection was not made in time";
-            End();
-        });
+        connect(&m_watch, &QTimer::timeout, this, [this] { GiveUpSilent(); });
+        m_watch.start(std::chrono::seconds(1));
         if (m_waiting == 0) QTimer::singleShot(0, this, [this] { End(); });
     }
 
@@ -96,7 +91,21 @@ private:
             });
     }
 
+    // Many studies take their time, and each answer is one.
+    void GiveUpSilent() {
+        constexpr std::chrono::seconds patience(10);
+        for (const auto& question : m_questions) {
+            if (!question->request.IsRunning() || question->client->SilentFor() < patience) continue;
+            question->request.Cancel();
+            m_found.silent << question->client->NodeDescription() + ": The connection was not made in time";
+            --m_waiting;
+        }
+        if (m_waiting == 0) End();
+    }
+
     void End() {
+        m_watch.stop();
+        setParent(nullptr);
         deleteLater();
         const MissingStudies found = m_found;  // this object may go meanwhile
         if (const auto then = std::exchange(m_then, nullptr)) then(found);
@@ -105,6 +114,7 @@ private:
     std::function<void(const MissingStudies&)> m_then;
     std::vector<std::unique_ptr<Question>> m_questions;
     MissingStudies m_found;
+    QTimer m_watch;
     int m_waiting = 0;
 };
 
@@ -132,6 +142,7 @@ StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& part
                 one.NumberOfFiles = QString::number(here.size() + missing);
             }
         }
+        if (here.isEmpty() && !one.Checked && part && part->elsewhere.contains(one.SerInstUID)) continue;
         const bool isCounted = one.NumberOfFiles.toInt() > 0;
         result.isCounted = result.isCounted && isCounted;
         if (isCounted ? missing <= 0 : !here.isEmpty() && !isBroken) continue;

@@ -17,7 +17,8 @@ struct StudyComparison {
 };
 
 /// `series`: as the archive has named them; those that it counts by a list get their number. In a worker,
-/// between two requests of the client.
+/// between two requests of the client. What a correction took away and somebody deleted then is lacking only
+/// when its series is ticked.
 StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& parts, const QString& study,
                                 QList<TSeriesInfo>& series);
 

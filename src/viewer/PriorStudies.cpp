@@ -4,6 +4,7 @@
 
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/PartialStudies.h"
 #include "dicom/DicomDates.h"
 #include "dicom/Modalities.h"
 #include "imageview/View.h"
@@ -181,7 +182,10 @@ void PriorStudies::Load(const TArrStudyInfo& priors, bool isByHand) {
             continue;
         }
         Show(prior, isAlone);
-        if (prior.ServerIP.isEmpty()) continue;
+        // What was deleted here, or not wanted, comes back only for who asks.
+        const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(prior.StudyInstanceUID);
+        const bool isWanted = isByHand || !part || part->IsBroken() || part->IsWhole();
+        if (prior.ServerIP.isEmpty() || !isWanted) continue;
         FindMissing(this, {prior}, [this, isByHand, isAlone](const MissingStudies& missing) {
             for (const TStudyInfo& study : missing.rows) Fetch(study, isByHand, isAlone);
         });

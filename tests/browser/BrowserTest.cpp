@@ -41,6 +41,7 @@
 #include "database/ImportFileToDatabase.h"
 #include "database/PartialStudies.h"
 #include "database/ReceivedStudies.h"
+#include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "exchange/ScrambledFiles.h"
@@ -1311,6 +1312,37 @@ TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     EXPECT_EQ(List().Count(), 1);
 }
 
+// Whoever sends one study after the other need not wait for the archive in between.
+TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
+    AnsweringPeer slow;
+    slow.setPause(300);
+    const FreePort off;
+    AddNode("Slow", slow.port());
+    AddNode("Off", off);
+    for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    const auto studies = [&](const QString& archive) {
+        for (const TStudyInfo& study : List().Studies())
+            ReportedStudy::SetArchive(study.StudyInstanceUID, archive);
+        return List().Studies();
+    };
+    QStringList left;
+    for (const TStudyInfo& study : studies("Slow"))
+        form->Opening()->MakeWhole({study},
+                                   [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
+    EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
+
+    // That an archive is off is asked about once, not with each study.
+    left.clear();
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    for (const TStudyInfo& study : studies("Off"))
+        form->Opening()->MakeWhole({study},
+                                   [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
+    EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
+    EXPECT_EQ(answers.Asked().size(), 1);
+}
+
 // An archive on one side, the storage server of this installation on the other.
 class BrowserWithServer : public Browser {
 protected:
@@ -1434,6 +1466,54 @@ TEST_F(BrowserWithServer, AStudyThatGrowsInTheArchiveGrowsHere) {
     makeWhole();
     EXPECT_EQ(*count, 15);
     EXPECT_TRUE(Archive::Instance().Row(phantom.studyUid)->Partial) << "the list says so";
+}
+
+// A device had put somebody else's series into the study.
+TEST_F(BrowserWithServer, WhatWasTakenOutOfAStudyAndDeletedStaysAway) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "P1";
+    phantom.seriesNumber = 0;
+    const auto grow = [&] {
+        const QString number = QString::number(++phantom.seriesNumber);
+        phantom.seriesUid = phantom.studyUid + '.' + number;
+        Send(phantom.write(installation.path("series/" + number)), archive->port());
+    };
+    const QString study = phantom.studyUid, foreign = study + ".2", apart = study + ".99";
+    const auto images = [&] { return Archive::Instance().NumberOfFiles(study); };
+    grow();
+    grow();
+    Type("edPatientName", "P");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    Open(0);
+    ASSERT_TRUE(until([&] { return images() == 10; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    viewer->ClearViewer();
+    EXPECT_EQ(Archive::Instance().DeletionWaitsFor(study), QStringList()) << "all has come";
+    ModificationOrder split;
+    split.studyUid = study;
+    split.newStudyUid = apart;
+    split.series = {foreign};
+    split.elements = {{{0x0020, 0x000D}, {}, apart}};
+    ModificationRun run;
+    bool isDone = false;
+    QObject::connect(&run, &ModificationRun::Finished,
+                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
+    run.Start(split);
+    ASSERT_TRUE(until([&] { return isDone && images() == 5; }));
+    EXPECT_FALSE(Archive::Instance().Row(study)->Partial) << "nothing is missing";
+    ASSERT_TRUE(Archive::Instance().Delete(apart));
+
+    grow();
+    for (const bool isFromNetwork : {true, false}) {
+        std::optional<int> count;
+        List().TickAll(true);
+        form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { count = images(); });
+        ASSERT_TRUE(until([&] { return count.has_value(); }));
+        EXPECT_EQ(*count, 10) << "what the archive has got since is here, " << isFromNetwork;
+        EXPECT_FALSE(Archive::Instance().Parts()->ImagesHere(study).contains(foreign));
+        form->ShowDatabasePage();
+        form->PerformSearch(false);
+    }
 }
 
 TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {

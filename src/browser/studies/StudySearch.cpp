@@ -47,8 +47,8 @@ StudySearch::~StudySearch() = default;
 TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
     const QString own = study.StudyInstanceUID;
     const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(own);
-    if (part && !part->IsBroken()) return {};
-    QMap<QString, QList<TSeriesInfo>> missing;  // by the archive's study
+    if (part && !part->IsBroken() && !part->IsWhole()) return {};  // as the user wants it
+    QMap<QString, QList<TSeriesInfo>> missing;                     // by the archive's study
     if (part)
         for (const QString& uid : part->missing) {
             const QString origin = part->origins.value(uid, own);
@@ -72,6 +72,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         row.ServerIP = node->IP;
         row.ServerPort = node->Port;
         row.ServerAET = node->AETitle;
+        if (series->isEmpty() && study.Checked == TriStateCheck::Mix) continue;  // with the ticked series
         row.Checked = series->isEmpty() ? TriStateCheck::Checked : TriStateCheck::Mix;
         row.Series = *series;
     }
