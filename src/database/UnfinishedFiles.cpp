@@ -7,7 +7,6 @@
 #include "core/FolderContents.h"
 #include "database/ImageBox.h"
 #include "platform/Rights.h"
-#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -29,10 +28,10 @@ void removeParts(const QString& file) {
 }  // namespace
 
 void UnfinishedFiles::mark(const QString& file) {
-    const QString mark = markOf(file);
-    if (SharedFolder::touch(mark)) return;
+    QFile mark(markOf(file));
+    if (mark.open(QIODevice::Append)) return;
     Rights::makeFolder(QFileInfo(mark).path());
-    SharedFolder::touch(mark);
+    mark.open(QIODevice::Append);
 }
 
 void UnfinishedFiles::unmark(const QString& file) {

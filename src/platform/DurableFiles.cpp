@@ -10,8 +10,6 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "platform/SharedFolder.h"
-
 bool DurableFiles::flush(const QString& path) {
     const int handle = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
     if (handle < 0) return false;
@@ -45,7 +43,8 @@ bool DurableFiles::makeFolder(const QString& path) {
 }
 
 bool DurableFiles::allocate(const QString& path, qint64 size) {
-    const int handle = SharedFolder::open(path, O_WRONLY | O_CREAT, 0600);
+    const int handle =
+        open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (handle < 0) return false;
     struct stat before = {};
     fstat(handle, &before);

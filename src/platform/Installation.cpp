@@ -174,7 +174,7 @@ QByteArray Installation::serverConfiguration(int port) {
 bool Installation::restoreServerConfiguration() {
     const QString file = Folders::server() + "server.xml", last = Folders::lastServerConfiguration();
     if (QFileInfo::exists(file) || !QFileInfo::exists(last) || !copyOnce(last, file)) return false;
-    SharedFolder::touch(restoredMarker());
+    QFile(restoredMarker()).open(QFile::Append);
     return true;
 }
 

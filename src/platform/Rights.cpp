@@ -17,7 +17,6 @@
 
 #include "platform/Folders.h"
 #include "platform/ServiceManager.h"
-#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -38,9 +37,11 @@ const std::optional<Account>& serviceAccount() {
 // Works on what it has opened, whatever the name means by then. A group that this user does not belong to is
 // refused; then the folder above has set it, or nobody can.
 void give(const QString& path, mode_t mode) {
-    const int entry = SharedFolder::open(path, O_PATH);
+    const bool isShared = Folders::isMachineWide();
+    const int entry =
+        open(QFile::encodeName(path).constData(), O_PATH | O_CLOEXEC | (isShared ? O_NOFOLLOW : 0));
     if (entry < 0) return;
-    if (Folders::isMachineWide() && serviceAccount() &&
+    if (isShared && serviceAccount() &&
         fchownat(entry, "", uid_t(-1), serviceAccount()->group, AT_EMPTY_PATH) != 0)
         mode &= ~mode_t(S_IRWXG);
     chmod(("/proc/self/fd/" + std::to_string(entry)).c_str(), mode);
@@ -78,9 +79,11 @@ void Rights::closeFile(const QString& file) {
 }
 
 int Rights::openLock(const QString& file) {
-    const int opened = SharedFolder::open(file, O_RDWR);
+    const QByteArray name = QFile::encodeName(file);
+    constexpr int flags = O_RDWR | O_CLOEXEC | O_NOFOLLOW;
+    const int opened = open(name.constData(), flags);
     if (opened >= 0 || errno != ENOENT) return opened;
-    const int made = SharedFolder::open(file, O_RDWR | O_CREAT, S_IRUSR | S_IWUSR);
+    const int made = open(name.constData(), flags | O_CREAT, S_IRUSR | S_IWUSR);
     if (made >= 0) closeFile(file);
     return made;
 }

@@ -40,11 +40,6 @@ bool SharedFolder::open(QFile& file, QIODevice::OpenMode mode) {
     return opened >= 0 && file.open(opened, mode, QFile::AutoCloseHandle);
 }
 
-bool SharedFolder::touch(const QString& path) {
-    QFile file(path);
-    return open(file, QFile::Append);
-}
-
 SavedFile::~SavedFile() {
     if (m_folder >= 0) ::close(m_folder);
 }

@@ -16,8 +16,6 @@ public:
     static int open(const QString& path, int flags, mode_t mode = 0);
     /// The same for a file that is written in place: Append or ReadWrite.
     static bool open(QFile& file, QIODevice::OpenMode mode);
-    /// Makes an empty file, or leaves one that is there. False when it cannot be written.
-    static bool touch(const QString& path);
 };
 
 /// QSaveFile for everything that may lie in there: in place of a link it puts a file, which the group can

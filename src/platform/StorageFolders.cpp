@@ -48,7 +48,7 @@ QString StorageFolders::missingText(const QString& folder) {
 
 bool StorageFolders::mark(const QString& folder) {
     const QString path = cleaned(folder);
-    if (!isMarked(path) && !SharedFolder::touch(path + '/' + markName)) return false;
+    if (!isMarked(path) && !QFile(path + '/' + markName).open(QFile::Append)) return false;
     QStringList folders = noted();
     if (!folders.isEmpty() && folders.last() == path) return true;
     folders.removeAll(path);

@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 #include <QPainter>
+#include <QSaveFile>
 
 #include "core/FolderContents.h"
-#include "platform/SharedFolder.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -71,7 +71,7 @@ bool ConvertTo8BitGray(QImage& Bitmap) {
 }
 
 bool SaveBitmapAsJpeg(const QImage& Bitmap, const QString& FileName, int Quality) {
-    SavedFile file(FileName);
+    QSaveFile file(FileName);
     return file.open(QIODevice::WriteOnly) && Bitmap.save(&file, "JPG", Quality) && file.commit();
 }
 

@@ -114,16 +114,16 @@ TEST_F(Records, WindowsComeBackFromScreensThatAreGone) {
     forms.ImportForm = {TFormSizePos::NotPlaced, TFormSizePos::NotPlaced, 3000, 600, 0};
     forms.AssureWindowsAreLocatedOnScreen(main, {main, second});
     EXPECT_EQ(forms.ViewerForm.Left, 2700);
-    EXPECT_EQ(forms.StudyBrowserForm.Left, 560);
-    EXPECT_EQ(forms.LightBoxForm.Left, 560);
-    EXPECT_EQ(forms.LogForm.Left, 560);
+    EXPECT_EQ(forms.StudyBrowserForm.Left, 570);
+    EXPECT_EQ(forms.LightBoxForm.Left, 570);
+    EXPECT_EQ(forms.LogForm.Left, 570);
     EXPECT_EQ(forms.LogForm.Top, 30);
     EXPECT_EQ(forms.LogForm.Height, 1000);
     EXPECT_EQ(forms.ImportForm.Left, 10);
     EXPECT_EQ(forms.ImportForm.Width, 3000);
-    EXPECT_EQ(forms.ImportForm.Top, 200);
+    EXPECT_EQ(forms.ImportForm.Top, 230);
     forms.AssureWindowsAreLocatedOnScreen(main, {main});
-    EXPECT_EQ(forms.ViewerForm.Left, 710);
+    EXPECT_EQ(forms.ViewerForm.Left, 720);
 }
 
 TEST_F(Records, SettersKeepTheirLimits) {

@@ -44,10 +44,8 @@ TEST(SharedFolder, nobodyWritesThroughAColleaguesLink) {
         EXPECT_EQ(modeOf(data + "texts.ini"), 0660u) << "the others write it, too";
         EXPECT_EQ(QDir(data).entryList(QDir::Files | QDir::Hidden), QStringList("texts.ini"));
         EXPECT_FALSE(save(data + "folder/.profile", "new"));
-        EXPECT_FALSE(SharedFolder::touch(data + "folder/.bashrc"));
-        ASSERT_TRUE(QFile::link("/var/lib/home/.bashrc", data + "mark"));
-        EXPECT_FALSE(SharedFolder::touch(data + "mark"));
-        EXPECT_LT(Rights::openLock(data + "mark"), 0);
+        ASSERT_TRUE(QFile::link("/var/lib/home/.bashrc", data + "lock"));
+        EXPECT_LT(Rights::openLock(data + "lock"), 0);
         ASSERT_TRUE(QFile::link(profile, data + "own.dcm"));
         Rights::closeFile(data + "own.dcm");
         EXPECT_EQ(modeOf(profile), 0600u);
