@@ -6,6 +6,7 @@
 #include "core/Logger.h"
 #include "database/SplitSeriesStrategy.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderReader.h"
 #include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
 
@@ -17,7 +18,8 @@ HeaderFacts::~HeaderFacts() {
 
 HeaderFacts::Facts HeaderFacts::read(const QString& file, const ReportPage& reportPage) {
     Facts facts;
-    const TdcmHdrObj header(file);
+    TdcmHdrObj header;
+    HeaderReader::ReadUpToPixels(header, file);
     facts.frameOfReferenceUid = header.ReadTagValue(Tag::FrameOfReferenceUID);
     facts.sequenceStarts = TSplitMultiFrameStrategy::SplitMultiFrameObject(header);
     if (IsSRSOPClass(header.ReadTagValue(Tag::SOPClassUID))) {

@@ -2,6 +2,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "core/Config.h"
 #include "core/Texts.h"
 #include "database/ColumnValues.h"
 #include "database/HeaderFacts.h"
@@ -11,6 +12,7 @@
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
+#include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
 #include "platform/Folders.h"
 #include "platform/OutsideNames.h"
@@ -19,11 +21,16 @@ namespace {
 
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
-int framesOf(const TImageInfo& image) {
+int claimedFrames(const TImageInfo& image) {
     constexpr int unsuspicious = 1000;  // the records of a DICOMDIR claim what they like
     const qint64 claimed = image.NumberOfFrames.toLongLong();
     return claimed <= unsuspicious ? BelievableFrames(claimed)
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
+}
+
+// Few DICOMDIRs tell how many frames a film has: then its header does.
+bool isSilent(const TImageInfo& image) {
+    return image.NumberOfFrames.isEmpty() && IsMultiFrameSOPClass(image.SopClassUID);
 }
 
 // The values by which the database would order the image. position: along the series.
@@ -78,15 +85,20 @@ public:
         QStringList files;
         for (const TSeriesInfo& series : std::as_const(m_study.Series))
             for (const TImageInfo& image : series.Images)
-                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || framesOf(image) > 1)
+                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || isSilent(image) ||
+                    claimedFrames(image) > 1)
                     files.append(image.ImgFilename);
         m_headers.fetch(files, std::move(then));
     }
 
     quint64 Revision() const override {
         const quint64 arrivals = m_headers.arrivals();
-        if (arrivals != m_arrivals) m_answers.clear();
-        return m_arrivals = arrivals;
+        const bool splits = isSplitting();
+        if (arrivals == m_arrivals && splits == m_splits) return m_revision;
+        m_arrivals = arrivals;
+        m_splits = splits;
+        m_answers.clear();
+        return ++m_revision;
     }
 
     QList<SeriesDescription> Series() const override {
@@ -100,13 +112,13 @@ public:
         return list;
     }
 
-    std::shared_ptr<const SeriesFiles> Files(const QString& uid, int, TSortDCMImage order) override {
-        return answer(uid, order).files;
+    std::shared_ptr<const SeriesFiles> Files(const QString& uid, int sequence, TSortDCMImage order) override {
+        return answer(uid, sequence, order).files;
     }
 
-    std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& uid, int,
+    std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& uid, int sequence,
                                                           TSortDCMImage order) override {
-        return answer(uid, order).planes;
+        return answer(uid, sequence, order).planes;
     }
 
     std::function<QStringList()> PresentationStates() const override {
@@ -138,6 +150,49 @@ public:
     bool CanStore() const override { return false; }
 
 private:
+    static bool isSplitting() {
+        const TCustomSettings* settings = TConfig::GetInstance()->GetInfo()->GetCustomSettings();
+        return !settings || settings->AutoSplitSeries;
+    }
+
+    int framesOf(const TImageInfo& image) const {
+        if (!isSilent(image)) return claimedFrames(image);
+        const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
+        return facts && facts->frames ? int(facts->frames->size()) : 1;
+    }
+
+    // Frames that are scrolled together: those of an object, or some of them.
+    struct Part {
+        TImageInfo image;
+        int first, last;
+    };
+
+    // All that a series shows, each object as a whole.
+    QList<Part> objects(const TSeriesInfo& series, TSortDCMImage order) const {
+        QList<Part> parts;
+        for (const TImageInfo& image : sorted(series.Images, order))
+            if (const ObjectKind kind = kindOfObject(image.SopClassUID); kind != ObjectKind::Nothing)
+                parts.append({image, 1, kind == ObjectKind::Picture ? framesOf(image) : 1});
+        return parts;
+    }
+
+    // The sub-sequences of a series with films, numbered whatever its order is; none for others.
+    QList<Part> sequences(const TSeriesInfo& series) const {
+        const auto isFilm = [this](const TImageInfo& image) { return framesOf(image) > 1; };
+        if (!isSplitting() || std::none_of(series.Images.cbegin(), series.Images.cend(), isFilm)) return {};
+        QList<Part> parts;
+        for (const Part& object : objects(series, stInstanceNo)) {
+            const HeaderFacts::Facts* facts = m_headers.find(object.image.ImgFilename);
+            parts.append(object);
+            for (const int start : facts ? facts->sequenceStarts : std::vector<int>()) {
+                if (start <= parts.last().first || start > object.last) continue;
+                parts.last().last = start - 1;
+                parts.append({object.image, start, object.last});
+            }
+        }
+        return parts;
+    }
+
     SeriesDescription describe(const TSeriesInfo& series) const {
         SeriesDescription description;
         description.uid = series.SerInstUID;
@@ -146,6 +201,7 @@ private:
         description.modality = series.SerModality;
         description.bodyPart = series.BodyPart;
         description.frameOfReferenceUid = series.FrameOfRefUID;
+        description.sequences = int(std::max<qsizetype>(1, sequences(series).size()));
         for (const TImageInfo& image : series.Images) {
             const ObjectKind kind = kindOfObject(image.SopClassUID);
             if (kind == ObjectKind::Nothing) continue;
@@ -157,28 +213,31 @@ private:
         return description;
     }
 
-    SeriesAnswer answer(const QString& uid, TSortDCMImage order) {
+    // Which objects and frames a list has; a sub-sequence that has gone is answered by the last one.
+    QList<Part> listed(const TSeriesInfo& series, int sequence, TSortDCMImage order) const {
+        const QList<Part> parts = sequence < 0 ? QList<Part>() : sequences(series);
+        return parts.isEmpty() ? objects(series, order) : parts.mid(qMin(sequence, parts.size() - 1), 1);
+    }
+
+    SeriesAnswer answer(const QString& uid, int sequence, TSortDCMImage order) {
         Revision();
-        SeriesAnswer& known = m_answers[{uid, 0, order}];
+        SeriesAnswer& known = m_answers[{uid, sequence, order}];
         if (known.files) return known;
         const auto series = std::find_if(m_study.Series.cbegin(), m_study.Series.cend(),
                                          [&](const TSeriesInfo& one) { return one.SerInstUID == uid; });
         QList<SeriesEntry> entries;
         std::vector<FramePlane> planes;
         QStringList unread;
-        for (const TImageInfo& image :
-             series == m_study.Series.cend() ? QList<TImageInfo>() : sorted(series->Images, order)) {
-            const ObjectKind kind = kindOfObject(image.SopClassUID);
-            if (kind == ObjectKind::Nothing) continue;
-            const int count = kind == ObjectKind::Picture ? framesOf(image) : 1;
-            for (int frame = 1; frame <= count; ++frame) {
-                const QString key = kind == ObjectKind::Report
-                                        ? pageOf(image)
-                                        : FrameKey{image.ImgFilename, frame}.text(count);
+        for (const auto& [image, first, last] :
+             series == m_study.Series.cend() ? QList<Part>() : listed(*series, sequence, order)) {
+            const bool isReport = kindOfObject(image.SopClassUID) == ObjectKind::Report;
+            for (int frame = first; frame <= last; ++frame) {
+                const QString key =
+                    isReport ? pageOf(image) : FrameKey{image.ImgFilename, frame}.text(framesOf(image));
                 entries.append({key, image.SopInstUID, image.SopClassUID, frame});
                 planes.push_back(planeOf(image, frame));
             }
-            if (!planes.back().valid || kind == ObjectKind::Report) unread.append(image.ImgFilename);
+            if (!planes.back().valid || isReport) unread.append(image.ImgFilename);
         }
         m_headers.fetch(unread);
         known.files = std::make_shared<const SeriesFiles>(std::move(entries));
@@ -219,7 +278,8 @@ private:
     QSet<QString> m_ticked;
     mutable HeaderFacts m_headers{&RecordSeriesSource::reportPage};
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
-    mutable quint64 m_arrivals = 0;
+    mutable quint64 m_revision = 0, m_arrivals = 0;
+    mutable bool m_splits = isSplitting();
 };
 
 }  // namespace

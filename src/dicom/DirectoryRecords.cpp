@@ -100,7 +100,8 @@ const RecordKind& kindOf(const QString& sopClassUid) {
         {"TRACT", {"66.6"}, labelled},
         {"VALUE MAP", {"67"}, labelled},
         {"STEREOMETRIC", {"77.1.5.3"}, {}},
-        {"IMAGE", {""}, {{{0x0008, 0x0008}, Otherwise::Empty}}},
+        // Whoever shows a disc can tell a film by its number of frames, without reading it.
+        {"IMAGE", {""}, {{{0x0008, 0x0008}, Otherwise::Empty}, {{0x0028, 0x0008}, Otherwise::Nothing}}},
     };
     const QString name =
         sopClassUid.startsWith(storageRoot) ? sopClassUid.mid(storageRoot.size()) : QString("?");

@@ -146,6 +146,8 @@ int TdcmHdrObj::FrameCount() const {
     // Compressed: a fragment or more for each frame, behind the table of their offsets.
     if (pixels.sequence && pixels.sequence->HasItems())
         return BelievableFrames(claimed, pixels.sequence->ItemsCount() - 1, 1);
+    if (pixels.sequence && m_file && m_file->options.endsAtPixels)
+        return BelievableFrames(claimed, m_file->age.Size - ImageOffset());
     const qint64 bits = number(0x0010) * number(0x0011) * number(0x0002) * number(0x0100);
     if (ImageSize() == 0 || bits <= 0) return BelievableFrames(claimed);
     const qint64 inFile = m_file->age.Size > 0 ? m_file->age.Size - ImageOffset() : ImageSize();

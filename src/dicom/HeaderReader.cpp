@@ -6,6 +6,7 @@
 #include "codec/FileStructure.h"
 #include "dicom/Dictionary.h"
 #include "dicom/ElementNumbers.h"
+#include "dicom/HeaderState.h"
 
 namespace {
 
@@ -29,6 +30,11 @@ bool isAnyPixelData(TTagArray tag) {
 }
 
 }  // namespace
+
+void HeaderReader::ReadUpToPixels(TdcmHdrObj& header, const QString& fileName) {
+    header.State().options.endsAtPixels = true;
+    header.SetFileName(fileName);
+}
 
 HeaderReader::PixelPlace HeaderReader::Read(HeaderSource& source) {
     m_source = &source;
@@ -282,7 +288,7 @@ qint64 HeaderReader::ReadPixelData(TdcmHdrObj& target, const Element& element, S
     if (!m_options.readPixelData || kept > longestValue) {
         Store(target, element, vr, entry, TdcmHdrObj::PixelPlaceholder, syntax);
         // Nothing that counts stands behind the pixels, and passing over them would inflate them all.
-        return m_source->IsInflated() ? Stop() : element.value + element.length;
+        return m_source->IsInflated() || m_options.endsAtPixels ? Stop() : element.value + element.length;
     }
     const uchar* bytes = m_source->At(element.value, kept);
     if (!bytes) return Stop();
@@ -313,7 +319,7 @@ qint64 HeaderReader::FirstFrameSize(const TdcmHdrObj& target) const {
 qint64 HeaderReader::ReadFragments(TdcmHdrObj& target, const Element& pixels, Syntax syntax, bool keep) {
     TdcmHdrObj* sequence = target.AddSequence(pixels.tag, QStringLiteral("Sequence with undefined length"),
                                               QStringLiteral("PixelSequence"));
-    if (!sequence || m_source->IsInflated()) return Stop();
+    if (!sequence || m_source->IsInflated() || (m_options.endsAtPixels && !keep)) return Stop();
     m_source->SetReadsAhead(false);
     qint64 position = pixels.value;
     Element element;

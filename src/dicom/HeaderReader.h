@@ -12,6 +12,7 @@ public:
     struct Options {
         bool readPixelData = false;   ///< keep pixel data in the tree, not only their place
         bool firstFrameOnly = false;  ///< of uncompressed frames keep the first one
+        bool endsAtPixels = false;    ///< pass over nothing that is not kept
     };
     struct PixelPlace {
         qint64 offset = 0;  ///< of the value in the file; 0 without pixel data and in deflated files
@@ -22,6 +23,11 @@ public:
 
     HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}
     PixelPlace Read(HeaderSource& source);
+
+    /// Reads a file into the header without looking where each compressed frame begins: a film on a slow disc
+    /// would be read as a whole. Of the frames that it claims, FrameCount then believes as many as the file
+    /// has room for.
+    static void ReadUpToPixels(TdcmHdrObj& header, const QString& fileName);
 
     /// The units in which the pixel data of a big-endian file are turned round.
     static int PixelSwapSize(const TdcmHdrObj& header, Vr vr);

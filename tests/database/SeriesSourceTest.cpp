@@ -84,6 +84,40 @@ TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
     EXPECT_EQ(clip->indexOf({"elsewhere.dcm", 1}), -1);
 }
 
+// Few DICOMDIRs tell how many frames their films have.
+TEST(SeriesSource, FilmsOfADiscAreWholeAndStandByThemselves) {
+    TestArchive archive;
+    Phantom first(Phantom::UltrasoundClip), second(Phantom::UltrasoundClip);
+    second.slices = 7;
+    second.studyUid = first.studyUid;
+    const QStringList files =
+        first.write(archive.installation.path("1")) + second.write(archive.installation.path("2"));
+    const QString seriesElement = "(0020,000e)=" + first.seriesUid;
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", seriesElement, "-m", "(0020,0013)=2", files[1]}),
+              0);
+    for (const QString& file : files) {
+        archive.database.Filename = file;
+        ASSERT_TRUE(archive.database.RegisterImage());
+    }
+    TStudyInfo study = ReadStudies(files, true).first();
+    ASSERT_EQ(study.Series.size(), 1);
+    for (TImageInfo& image : study.Series.first().Images) image.NumberOfFrames.clear();
+    const std::unique_ptr<SeriesSource> sources[] = {FromDatabase(study), FromRecord(study)};
+    for (const auto& source : sources) {
+        prepare(*source);
+        const SeriesDescription series = source->Series().at(0);
+        EXPECT_EQ(series.images, 12);
+        EXPECT_EQ(series.sequences, 2);
+        EXPECT_TRUE(series.multiFrame);
+        EXPECT_EQ(source->Files(series.uid, 0, stRevInstanceNo)->entries.size(), 5);
+        const auto other = source->Files(series.uid, 1, stInstanceNo);
+        ASSERT_EQ(other->entries.size(), 7);
+        EXPECT_EQ(other->entries[6].frame, 7);
+        EXPECT_EQ(source->Files(series.uid, -1, stInstanceNo)->entries.size(), 12);
+        EXPECT_EQ(source->Planes(series.uid, 1, stInstanceNo)->size(), 7u);
+    }
+}
+
 TEST(SeriesSource, EachFrameHasItsOwnPlaneWhateverTheObjectIs) {
     TestArchive archive;
     Phantom mr(Phantom::EnhancedMR);

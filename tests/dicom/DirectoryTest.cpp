@@ -109,6 +109,21 @@ TEST(Directory, IsSoundForOthers) {
     EXPECT_EQ(tree(read).size(), 6);
 }
 
+TEST(Directory, TellsHowManyFramesAFilmHas) {
+    Disc disc;
+    Phantom clip(Phantom::UltrasoundClip);
+    disc.add(clip, "CLIP");
+    TdcmDirObj read;
+    ASSERT_TRUE(read.LoadFromFile(disc.write()));
+    const QString patient = read.GetListOfPatIDs().value(0),
+                  study = read.GetListOfStudyUIDs(patient).value(0),
+                  series = read.GetListOfSeriesUIDs(patient, study).value(0),
+                  image = read.GetListOfSOPUIDs(patient, study, series).value(0);
+    const TdcmHdrObj* record = read.GetImgLevelTags(patient, study, series, image);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->ReadTagValue(0x0028, 0x0008), QString::number(clip.slices));
+}
+
 // Each kind of object gets the record that other programs look for, with the keys that it must have.
 TEST(Directory, KnowsAllKindsOfObjects) {
     const std::pair<const char*, const char*> kinds[] = {

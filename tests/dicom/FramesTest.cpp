@@ -1,12 +1,14 @@
 // Pixels and geometry of single frames, against phantoms whose values are calculated.
 #include <gtest/gtest.h>
 
+#include <QFileInfo>
 #include <QProcess>
 #include <QTemporaryDir>
 
 #include "DatasetBytes.h"
 #include "core/Files.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderReader.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -150,6 +152,24 @@ TEST(Frames, AreFoundAmongFragmentsWithoutAnOffsetTable) {
         ASSERT_GT(header.GetObject(0x7FE0, 0x0010).sequence->ItemsCount(), phantom.slices + 1);
         for (int frame : {4, 2, 3, 1, 5}) expectPixels(header.ReadFrame(frame), phantom, frame - 1, program);
     }
+}
+
+// What tells how many images a disc has must not read all of its films.
+TEST(Frames, AreCountedWithoutLookingForThem) {
+    const QTemporaryDir folder;
+    Phantom clip(Phantom::UltrasoundClip);
+    clip.transferSyntax = "1.2.840.10008.1.2.5";
+    const QString file = clip.write(folder.path())[0];
+    const auto countOf = [](const QString& name) {
+        TdcmHdrObj header;
+        HeaderReader::ReadUpToPixels(header, name);
+        EXPECT_TRUE(header.TagExists({0x7FE0, 0x0010}));
+        EXPECT_FALSE(header.GetObject(0x7FE0, 0x0010).sequence->HasItems());
+        return header.FrameCount();
+    };
+    EXPECT_EQ(countOf(file), clip.slices);
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0028,0008)=199999", file}), 0);
+    EXPECT_LT(countOf(file), QFileInfo(file).size() / 9) << "no more than the file has room for";
 }
 
 // Lossy colours come as RGB, close to the original.
