@@ -190,15 +190,20 @@ bool TDCMNetClass::FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryRe
     keys.PutGuarded(birthDate, Filter.PatientBD);
     keys.PutExposed(sex, Filter.PatientSex);
     keys.PutExposed(studyId, {});
-    if (FilterModality.contains('\\'))
-        keys.PutExposed(modalitiesInStudy, {});
-    else
-        keys.PutGuarded(modalitiesInStudy, FilterModality);
     keys.Put(studyUid, Filter.StudyInstanceUID);
 
-    const bool isDone = keys.HasFailed()
-                            ? RefuseFilter()
-                            : Find(keys, studyRootFind, Callback<&TDCMNetClass::FindStudyCallback>);
+    // A query names one modality at most; without any an archive sends all that it has. Radiographs are worth
+    // two queries.
+    QStringList modalities{FilterModality};
+    if (FilterModality == "DR\\DX")
+        modalities = FilterModality.split('\\');
+    else if (FilterModality.contains('\\'))
+        modalities = {QString()};
+    const bool isDone = std::all_of(modalities.cbegin(), modalities.cend(), [&](const QString& modality) {
+        keys.PutGuarded(modalitiesInStudy, modality);
+        return keys.HasFailed() ? RefuseFilter()
+                                : Find(keys, studyRootFind, Callback<&TDCMNetClass::FindStudyCallback>);
+    });
     DeliverNewRows();
     m_localMarks.clear();
     QueryResult = std::move(FQueryResults);
@@ -221,7 +226,7 @@ void TDCMNetClass::Mark(TStudyInfo& row) const {
     }
 }
 
-// Archives may ignore keys, and a query cannot ask for two modalities at once.
+// Archives may ignore keys, and a query may name none of several modalities.
 bool TDCMNetClass::IsWanted(const AnswerValues& answer) const {
     const QString modalities = answer.Text(modalitiesInStudy).trimmed();
     if (!FilterModality.isEmpty() && !modalities.isEmpty()) {

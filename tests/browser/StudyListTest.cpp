@@ -83,6 +83,24 @@ TEST(StudySort, EachColumnHasItsOrder) {
     }
 }
 
+TEST(SearchMask, ModalitiesAreThoseThatArePossible) {
+    SearchMask mask;
+    const auto asks = [&](const char* ticked) {
+        TCustomSettings settings;
+        settings.ModalityFilter = ticked;
+        settings.ModalityFilterIsActive = true;
+        mask.RestoreSettings(settings);
+        TCustomSettings kept;
+        mask.KeepSettings(kept);
+        EXPECT_EQ(kept.ModalityFilter, ticked);
+        return mask.BuildNetworkFilter().Modalities;
+    };
+    EXPECT_EQ(asks("CT\\MR"), "CT\\MR");
+    EXPECT_EQ(asks("DR"), "DR\\DX");
+    EXPECT_EQ(asks("US\\CT\\MR\\DR\\OT\\SC\\SR\\RF\\NM\\CR\\XA\\MG"), "")
+        << "PET, dental films and others have no box";
+}
+
 TEST(SearchCriteria, TypedTextBecomesAPattern) {
     const QStringList names{"Smith|Smith*",    "Smith, John|Smith^John*", "*, John|*^John*",
                             "^, John|*^John*", "Smith,John|Smith^John*",  "|"};

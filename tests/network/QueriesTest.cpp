@@ -75,6 +75,17 @@ TEST_F(QueriesTest, AnswersThatDoNotFitTheFilterAreDropped) {
     EXPECT_EQ(Ask("", "h?p"), (QStringList{"empty", "none"}));
 }
 
+// Without a modality an archive sends all studies that it has.
+TEST_F(QueriesTest, BothKindsOfRadiographsAreAskedForOneAfterTheOther) {
+    peer.setAnswers({{"PatientID=a", "StudyInstanceUID=1.2", "ModalitiesInStudy=DR"},
+                     {"PatientID=b", "StudyInstanceUID=1.3", "ModalitiesInStudy=DX"},
+                     {"PatientID=c", "StudyInstanceUID=1.4", "ModalitiesInStudy=CT"}});
+    const int before = peer.requests();
+    EXPECT_EQ(Ask("DR\\DX", ""), (QStringList{"a", "b"}));
+    EXPECT_EQ(peer.requests(), before + 2);
+    EXPECT_EQ(peer.asked(0x0008, 0x0061), "DX");
+}
+
 TEST_F(QueriesTest, AStudyThatIsAnsweredTwiceHasOneRow) {
     peer.setAnswers({{"PatientID=a", "StudyInstanceUID=1.2"},
                      {"PatientID=a", "StudyInstanceUID=1.2"},

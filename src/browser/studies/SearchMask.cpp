@@ -226,7 +226,10 @@ TStudyInfo SearchMask::BuildNetworkFilter() const {
     filter.PatientID = edPatientID->text().trimmed();
     filter.AccessionNumber = edAccNumber->text().trimmed();
     filter.StudyInstanceUID = edStudyUID->text();
-    if (m_filtersModalities->isChecked()) filter.Modalities = BuildModalityFilterValue();
+    // There are more modalities than can be chosen here: with all of these, all are meant. Digital
+    // radiographs are called DR or DX.
+    if (m_filtersModalities->isChecked() && !AllModalityBoxesChecked())
+        filter.Modalities = BuildModalityFilterValue().replace("DR", "DR\\DX");
     filter.PatientName = SearchCriteria::Name(edPatientName->text());
     filter.PhysiciansName = SearchCriteria::Name(edRefPhysician->text());
     filter.StudyDescription = SearchCriteria::Beginning(edStudyDesc->text());
