@@ -99,6 +99,15 @@ void readCount(const TdcmHdrObj& header, TTagArray tag, int& field, int value = 
     if (const auto n = number(header, tag, value); n && std::abs(*n) < 1e9) field = int(std::nearbyint(*n));
 }
 
+// The mean of a Frame Time Vector, whose first value belongs to no step.
+int meanFrameTime(const TdcmHdrObj& header) {
+    const QStringList times = header.ReadTagValue({0x0018, 0x1065}).split('\\');
+    double sum = 0;
+    for (qsizetype i = 1; i < times.size(); ++i) sum += times[i].toDouble();
+    const double mean = sum / double(std::max<qsizetype>(1, times.size() - 1));
+    return mean > 0 && mean < 1e9 ? int(std::nearbyint(mean)) : 0;
+}
+
 TUSRegionArray readUSRegions(const TdcmHdrObj& header) {
     constexpr int Centimetres = 3;
     TUSRegionArray regions;
@@ -213,6 +222,7 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
         if (const auto value = number(header, field.tag)) record.*field.field = *value;
     for (const CountField& field : counts) readCount(header, field.tag, record.*field.field);
 
+    if (record.FrameRate <= 0) record.FrameRate = meanFrameTime(header);
     record.XYZdim = {record.Cols, record.Rows, header.FrameCount(), 1};
     record.XYZori = {record.Cols, record.Rows, 0};
     record.SignedPixelData = number(header, {0x0028, 0x0103}).value_or(0) != 0;
@@ -224,6 +234,10 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
 
     readPlane(header, frame, record);
     ReadShutters(header, record);
+    // Most codes of animals are no letters of people. For the others it is said behind both axes.
+    if (header.ReadTagValue({0x0010, 0x2210}) == QLatin1String("QUADRUPED") &&
+        !record.PatientOrient.isEmpty())
+        record.PatientOrient += QLatin1String("\\QUADRUPED");
     record.USRegion = readUSRegions(header);
     record.HasUSRegion = !record.USRegion.isEmpty();
     record.IsStructuredReport = record.SopClassUID.startsWith(QLatin1String("1.2.840.10008.5.1.4.1.1.88."));

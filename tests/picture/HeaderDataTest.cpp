@@ -72,3 +72,22 @@ TEST(HeaderData, ReadsUltrasoundRegionsInMillimetres) {
     std::get<2>(seconds[0]) = "4";
     EXPECT_FALSE(dataOf({}, seconds).HasUSRegion);
 }
+
+TEST(HeaderData, AFilmHasTheTimeOfItsFramesOrTheirMean) {
+    const struct {
+        Elements elements;
+        int milliseconds;
+    } cases[] = {{{}, 0},
+                 {{{0x0018, 0x1063, "33.3"}}, 33},
+                 {{{0x0018, 0x1065, "0\\300\\310\\350"}}, 320},
+                 {{{0x0018, 0x1063, "20"}, {0x0018, 0x1065, "0\\300"}}, 20},
+                 {{{0x0018, 0x1065, "0"}}, 0}};
+    for (const auto& c : cases) EXPECT_EQ(dataOf(c.elements).FrameRate, c.milliseconds);
+}
+
+TEST(HeaderData, AnAnimalSaysSoBehindItsAxes) {
+    EXPECT_EQ(dataOf({{0x0010, 0x2210, "QUADRUPED"}, {0x0020, 0x0020, "PR\\L"}}).PatientOrient,
+              "PR\\L\\QUADRUPED");
+    EXPECT_EQ(dataOf({{0x0010, 0x2210, "QUADRUPED"}}).PatientOrient, "");
+    EXPECT_EQ(dataOf({{0x0010, 0x2210, "BIPED"}, {0x0020, 0x0020, "PR\\L"}}).PatientOrient, "PR\\L");
+}

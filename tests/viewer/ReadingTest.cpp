@@ -1,12 +1,15 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
+#include <QDirIterator>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QProcess>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QSignalSpy>
+#include <QSlider>
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTest>
@@ -16,6 +19,7 @@
 #include "imageview/Cursors.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
+#include "picture/measuring/Kind.h"
 #include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
@@ -43,12 +47,19 @@ protected:
             each->seriesNumber = int(series.indexOf(each)) + 1;
             Import(*each);
         }
+        for (const auto& [clip, time] : frameTimes) {
+            QDirIterator stored(installation.path(""), {clip->sopInstanceUid(0) + ".dcm"}, QDir::Files,
+                                QDirIterator::Subdirectories);
+            ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0018,1063)=" + time, stored.next()}), 0);
+        }
         Settings().CurrentMonitor1Split = {int(series.size()), 1};
         Settings().LeftToolBarIndex = Off;
         Open({Row(series.first()->studyUid)});
         form->activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
     }
+
+    std::vector<std::pair<const Phantom*, QString>> frameTimes;  // of clips, in ms, before they are read
 
     TdView* view(int number = 1) { return Parts().views.View(number); }
     int image(int number = 1) { return view(number)->LoadedImageNumber(); }
@@ -467,6 +478,73 @@ TEST_F(Reading, CinePlaysEveryImageAndBeginsAgain) {
     EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
 }
 
+TEST_F(Reading, EachFilmHasItsOwnSpeedUnlessTheReaderChoosesOne) {
+    Phantom heart(Phantom::UltrasoundClip), kidney(Phantom::UltrasoundClip), ct(Phantom::CT);
+    heart.slices = kidney.slices = 12;
+    frameTimes = {{&heart, "20"}, {&kidney, "100"}};
+    Read({&heart, &kidney, &ct});
+    const QList<SeriesPlace> series = Parts().studies.Places(0);
+    const auto show = [&](int number) {
+        Parts().placement.LoadSeriesIntoView(view(), series[number]);
+        return Until([&] { return !view()->IsLoading(); });
+    };
+    const auto* speed = form->findChild<QSlider*>("TrackBar1");
+    ASSERT_TRUE(show(1) && show(0));
+    run("Startautoplay1");
+    EXPECT_EQ(speed->value(), 50);
+    ASSERT_TRUE(show(1));
+    EXPECT_TRUE(Until([&] { return speed->value() == 10; }));
+    ASSERT_TRUE(show(2));
+    EXPECT_TRUE(Until([&] { return speed->value() == 25; })) << "says nothing";
+
+    form->findChild<QSlider*>("TrackBar1")->setValue(30);
+    ASSERT_TRUE(show(0));
+    const int now = image();
+    ASSERT_TRUE(Until([&] { return image() != now; }));
+    EXPECT_EQ(speed->value(), 30);
+}
+
+TEST_F(Reading, AFilmFasterThanTheScreenLeavesImagesOut) {
+    Phantom clip(Phantom::UltrasoundClip);
+    clip.slices = 40;
+    frameTimes = {{&clip, "5"}};
+    Read({&clip});
+    QList<int> played;
+    QObject::connect(view(), &TdView::Painted, form.get(),
+                     [&](TdView* shown, const FrameKey& key) { played << shown->Files()->indexOf(key); });
+    run("Startautoplay1");
+    ASSERT_TRUE(Until([&] { return played.size() > 8; }));
+    run("btnPause");
+    for (int i = 1; i < 8; ++i) EXPECT_EQ(played[i], played[i - 1] + 4);
+    wheel(view(), 1);
+    const int held = image();
+    wheel(view(), 1);
+    EXPECT_TRUE(comesTo(held + 1)) << "by hand all come";
+}
+
+TEST_F(Reading, CoupledFilmsPlayForTheSameTime) {
+    Phantom fast(Phantom::UltrasoundClip), slow(Phantom::UltrasoundClip);
+    fast.slices = 6;
+    slow.slices = 7;
+    frameTimes = {{&slow, "80"}};  // the other one has 40
+    Read({&fast, &slow});
+    mode(Sync);
+    int steps = 0;
+    QObject::connect(&Parts().steps, &ImageSteps::Moved, form.get(), [&] {
+        ++steps;
+        EXPECT_EQ(image(1), steps % 6);
+        EXPECT_EQ(image(2), steps / 2 % 7) << steps;
+    });
+    run("Startautoplay1");
+    ASSERT_TRUE(Until([&] { return steps > 16; })) << "round the end of both";
+    run("btnPause");
+    Parts().steps.disconnect(form.get());
+    const int own = image(1), other = image(2);
+    wheel(view(1), -1);
+    ASSERT_TRUE(comesTo(own == 0 ? 0 : own - 1));
+    EXPECT_EQ(image(2), own == 0 ? other : std::max(0, other - 1)) << "by hand image by image";
+}
+
 // --- tools and pictures
 
 TEST_F(Reading, ExactlyOneToolIsChosenForAllViews) {
@@ -708,6 +786,26 @@ TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {
     for (int y = 2; y < 9; ++y)
         for (int x = 2; x < 9; ++x) sum += ct.value(x, y, 1);
     EXPECT_NEAR(measurements().At(pasted[0])->text.toDouble(), sum / 49, 0.06);
+}
+
+TEST_F(Reading, ANorbergAngleIsPastedAsAWhole) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    MeasurementEntry empty;
+    empty.sopUid = view()->DicomData().SopInstUID;
+    empty.frame = 1;
+    // The right head touches the edge: alone it would go another way than the left one.
+    const QList<MeasurementEntry> parts =
+        KindOfTool(int(Measurement::NorbergAngle))->Made(empty, {{8, 24}, {16, 24}, {56, 24}, {64, 24}}, {});
+    measurements().Add(parts);
+    run("CopyToClipboard1");
+    run("InsertFromClipboard1");
+    const QList<MeasurementStore::Id> all = measurements().All();
+    ASSERT_EQ(all.size(), 8);
+    const QPointF way = measurements().At(all[4])->points[0] - parts[0].points[0];
+    EXPECT_FALSE(way.isNull());
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(measurements().At(all[4 + i])->points[0] - parts[i].points[0], way) << i;
 }
 
 TEST_F(Reading, ACalibrationHoldsForItsFileOnce) {

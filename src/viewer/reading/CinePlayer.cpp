@@ -14,6 +14,7 @@ namespace {
 
 const QString Menu = QStringLiteral("CineModus1");
 constexpr int defaultInterval = 40;
+constexpr int shortestPause = 16;  // ms; more images a second no view shows
 
 struct Rate {
     int perSecond;
@@ -149,9 +150,11 @@ void CinePlayer::chooseRate(int value) {
 }
 
 void CinePlayer::choosePace() {
+    m_filmTime.reset();
     for (const Rate& entry : rates)
         if (entry.perSecond == m_rate) m_interval = entry.interval;
-    if (m_interval == 0) m_interval = (m_view ? m_view : m_views.ActiveView())->DicomData().FrameRate;
+    if (m_interval == 0)
+        m_filmTime = m_interval = (m_view ? m_view : m_views.ActiveView())->DicomData().FrameRate;
     if (m_interval <= 0) m_interval = defaultInterval;
     pnCine->SetSpeed(Speed());
     showPace(false);
@@ -163,6 +166,7 @@ int CinePlayer::Speed() const {
 
 void CinePlayer::SetSpeed(int speed) {
     m_rate = 0;
+    m_filmTime.reset();
     if (speed != 0) m_backwards = speed < 0;
     m_interval = speed == 0 ? 0 : 1000 / std::abs(speed);
     showPace(false);
@@ -189,19 +193,23 @@ void CinePlayer::tick() {
         return;
     }
     m_state = State::Playing;
+    if (m_filmTime && *m_filmTime != m_view->DicomData().FrameRate) choosePace();
+    const int images = (shortestPause + m_interval - 1) / m_interval, pause = images * m_interval;
     // Small delays of the timer are made up for, so that the pace stays; what took longer than an image is
     // not.
     const qint64 late = m_clock.elapsed() - m_due;
-    showPace(late > m_interval / 5);
-    m_due += late < m_interval ? m_interval : late + m_interval;
-    forward();
+    showPace(late > pause / 5);
+    m_due += late < pause ? pause : late + pause;
+    forward(images);
     if (m_state == State::Playing) AutoPlayTimer.start(int(std::max<qint64>(1, m_due - m_clock.elapsed())));
 }
 
-void CinePlayer::forward() {
+void CinePlayer::forward(int images) {
     const int image = m_view->LoadedImageNumber(), last = m_view->ScrollBar->maximum();
-    const int direction = m_backwards ? -1 : 1;
-    if (image + direction >= 0 && image + direction <= last) {
+    const int direction = m_backwards ? -1 : 1, next = image + direction * images;
+    if (images > 1 && next >= 0 && next <= last) {
+        m_steps.Jump(m_view, next);
+    } else if (image + direction >= 0 && image + direction <= last) {
         m_steps.Step(m_view, direction);
     } else if (!m_steps.ThroughSeries) {
         m_steps.Jump(m_view, m_backwards ? last : 0);

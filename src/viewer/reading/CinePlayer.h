@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QTimer>
+#include <optional>
 
 class CinePanel;
 class CommandTable;
@@ -10,8 +11,9 @@ class ImageSteps;
 class TdView;
 class ViewPool;
 
-/// Plays the images of the active view one after the other. The next one is asked for when the one before is
-/// on the screen: when pictures lag behind, the film is slower, and complete.
+/// Plays the images of the active view one after the other, each film at its own speed, unless the reader
+/// chooses one. The next image is asked for when the one before is on the screen: when pictures lag behind,
+/// the film is slower, and complete. Images are left out only of one that is faster than a screen.
 class CinePlayer : public QObject {
     Q_OBJECT
 public:
@@ -40,7 +42,7 @@ private:
     void chooseRate(int rate);
     void choosePace();
     void tick();
-    void forward();
+    void forward(int images);
     void showPace(bool late);
 
     ViewPool& m_views;
@@ -51,6 +53,7 @@ private:
     TdView* m_view = nullptr;  ///< the one that plays
     int m_rate = 0;            ///< entry of the menu; 0: as the images say
     int m_interval = 40;
+    std::optional<int> m_filmTime;  ///< what the film says of its speed, while that counts
     bool m_backwards = false;
     QTimer AutoPlayTimer;
     QElapsedTimer m_clock;

@@ -114,11 +114,30 @@ void SliceSync::keepPlaces() {
 
 void SliceSync::follow(TdView* moved) {
     if (!moved->Synchronize()) return;
+    const auto isFilm = [this](const TdView* view) { return !m_places.value(view).plane.valid; };
+    const bool plays = moved->FCineModeActive && isFilm(moved);
     for (TdView* view : m_views.VisibleViews()) {
         if (view == moved || !view->Synchronize() || !view->Files()) continue;
-        const std::optional<int> image = imageFor(view, moved);
+        const std::optional<int> image =
+            plays && isFilm(view) ? imageInTime(view, moved) : imageFor(view, moved);
         if (image && *image != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, *image);
     }
+    if (plays) UpdateSyncFrameDistances();  // by hand they go on from here
+}
+
+int SliceSync::imageInTime(const TdView* view, const TdView* film) {
+    constexpr double usual = 40;  // ms
+    const auto frameTime = [](const TdView* of) {
+        return of->DicomData().FrameRate > 0 ? of->DicomData().FrameRate : usual;
+    };
+    const int all = int(film->Files()->entries.size()), own = int(view->Files()->entries.size());
+    int steps = film->LoadedImageNumber() - film->FSyncOffset;
+    if (2 * std::abs(steps) > all) steps += steps < 0 ? all : -all;  // round the end
+    double& begun = m_begun[view];
+    begun += steps * frameTime(film) / frameTime(view);
+    const int whole = int(std::floor(begun));
+    begun -= whole;
+    return ((view->FSyncOffset + whole) % own + own) % own;
 }
 
 std::optional<int> SliceSync::imageFor(const TdView* view, const TdView* moved) const {

@@ -15,7 +15,8 @@ class ViewPool;
 /// Synchronised views go on together by millimetres. In one frame of reference they keep the place to each
 /// other that they had when they were coupled; otherwise one goes as far as the other. Where positions are
 /// missing, they go on by the distance between their slices, or image by image. Views of planes that are not
-/// comparable leave each other alone. A view carries its mark itself (TdView::Synchronize).
+/// comparable leave each other alone. While a film without positions plays, others go on for as long as it
+/// does, each round its own end. A view carries its mark itself (TdView::Synchronize).
 class SliceSync : public QObject {
     Q_OBJECT
 public:
@@ -38,6 +39,7 @@ private:
     void keepPlaces();
     void follow(TdView* moved);
     std::optional<int> imageFor(const TdView* view, const TdView* moved) const;
+    int imageInTime(const TdView* view, const TdView* film);
 
     ViewPool& m_views;
     StudyModel& m_studies;
@@ -49,4 +51,5 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
+    QHash<const TdView*, double> m_begun;  ///< the part of its next image that a film has come on
 };
