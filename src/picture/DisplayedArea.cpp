@@ -63,10 +63,7 @@ QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client) {
 
 PRArea AreaOf(const ViewGeometry& geometry, bool fit) {
     PRArea area;
-    if (fit) {
-        area.bottomRight = {geometry.storedSize().width(), geometry.storedSize().height()};
-        return area;
-    }
+    if (fit) return area;  // all of each image: those of a series can have different sizes
     const QSize client = geometry.clientSize();
     const QRectF part(geometry.imageFromScreen({0, 0}),
                       geometry.imageFromScreen(QPointF(client.width(), client.height())));
@@ -96,7 +93,7 @@ Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& pres
     }
     if (area.mode != PRArea::ScaleToFit) return present;
     if ((changed && context.forImage) || isEmpty || isWhole(part, picture) || part.isEmpty()) {
-        if (isEmpty && present.zoomPct == 100 && !context.forceFit)
+        if (!recorded && present.zoomPct == 100 && !context.forceFit)
             return {false, 100, CentredPosition(picture, 1, client)};
         const int percent = FittedZoomPct(picture, client);
         return {true, percent, CentredPosition(picture, percent / 100.0, client)};

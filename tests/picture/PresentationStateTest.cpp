@@ -316,6 +316,32 @@ TEST_F(PresentationState, AWindowBehindTheImagesTableIsSeenElsewhereToo) {
     }
 }
 
+TEST_F(PresentationState, AFittedSeriesShowsAllOfEachImage) {
+    Phantom wide = phantom, tall = phantom;
+    wide.slices = tall.slices = 1;
+    tall.rows = 2 * phantom.rows;
+    files = wide.write(installation.path("wide")) + tall.write(installation.path("tall"));
+    state.CreateNewPRObject();
+    const PRImage first = TdcmPRObj::CreateRefImgSeqItem(wide.sopClassUid(), "1.2.1", 1, files[0]),
+                  second = TdcmPRObj::CreateRefImgSeqItem(tall.sopClassUid(), "1.2.2", 1, files[1]);
+    for (const PRImage& image : {first, second}) state.AddImageReference(image, wide.seriesUid);
+    ViewGeometry geometry;
+    geometry.setImage({wide.columns, wide.rows}, {}, {});
+    state.SetFieldOfView(first, AreaOf(geometry, true));
+    ASSERT_TRUE(state.GetFieldOfView(second)) << "somebody has chosen that";
+
+    geometry.setImage({tall.columns, tall.rows}, {}, {});
+    geometry.setClient({tall.columns, tall.rows});
+    const Placement placed = PlaceArea(state.GetFieldOfView(second), {}, geometry, {{}, false, false});
+    EXPECT_TRUE(placed.fit);
+    const TdcmPRObj stored(Save(state));
+    QStringList corners;
+    for (int i : {1, 2})
+        if (const auto* item = stored.Dataset->GetSubSequenceItem(PRTag::DisplayedAreaSequence, i))
+            corners += item->ReadTagValue(PRTag::AreaBottomRight);
+    EXPECT_EQ(corners, (QStringList{"64\\48", "64\\96"}));
+}
+
 // Other viewers look for the pixels that stand in two corners of the view.
 TEST_F(PresentationState, TheDisplayedAreaIsThatOfTheImageInEveryPosition) {
     Open(phantom);

@@ -388,11 +388,12 @@ private:
 
     PRTurn TurnOf(const PRImage& image) const { return m_state.GetTurn(image).value_or(PRTurn()); }
 
-    // What is recorded, else the whole image.
+    // What is recorded; an empty area is the whole image, whatever its size.
     PRArea AreaOf(const PRImage& image) const {
         const ImageFacts& own = FactsOf(image);
-        PRArea area = m_state.GetFieldOfView(image).value_or(
-            PRArea{{0, 0}, {std::max(1, own.size.width()), std::max(1, own.size.height())}});
+        PRArea area = m_state.GetFieldOfView(image).value_or(PRArea());
+        if (area.topLeft.isNull() && area.bottomRight.isNull())
+            area.bottomRight = {std::max(1, own.size.width()), std::max(1, own.size.height())};
         if (!std::exchange(area.isTurned, false)) return area;
         const PRTurn turn = TurnOf(image);
         ViewGeometry geometry;
