@@ -600,6 +600,29 @@ TEST_F(Tools, TheWindowIsDraggedOnWhileImagesChange) {
     EXPECT_EQ(view.Display().WindowWidth(), second);
 }
 
+// A slow disc, a large image, a plan: the next series has no picture yet.
+TEST_F(Tools, ADragGoesOnWhileThereIsNoPicture) {
+    Open(Phantom(Phantom::CT));
+    const QPoint begin(300, 200), way(40, 0);
+    for (int tool : {1, 3, 7, 19, 5}) {
+        Show(0);
+        view.Set_DCMtool(tool);
+        QTest::mousePress(&view, Qt::LeftButton, {}, begin);
+        MoveToScreen(begin + way);
+        view.UnloadPixelData();
+        MoveToScreen(begin + 2 * way);
+        Show(1);
+        const double width = view.Display().WindowWidth(), angle = view.Display().ImageRotationAngle();
+        MoveToScreen(begin + 3 * way);
+        const double change = view.Display().WindowWidth() - width;
+        EXPECT_EQ(change > 0, tool == 1);
+        MoveToScreen(begin + 4 * way);
+        EXPECT_NEAR(view.Display().WindowWidth(), width + 2 * change, 1e-6) << "only what came since";
+        QTest::mouseRelease(&view, Qt::LeftButton, {}, begin + 3 * way);
+        EXPECT_EQ(view.Display().ImageRotationAngle(), angle) << tool;
+    }
+}
+
 TEST_F(Tools, SideBarsStayAwayUntilAMeasurementIsComplete) {
     Open(Phantom(Phantom::CT));
     QSignalSpy locks(&view, &TdView::OnLockSidebars);

@@ -22,8 +22,9 @@ public:
 
     void move(TdView& view, const ToolEvent& event) override {
         if (m_begins) begin(view, m_last);
-        const QPoint way = event.screen - m_start;
         m_last = event.screen;
+        if (m_begins) return;
+        const QPoint way = event.screen - m_start;
         if (!m_moved && way.isNull()) return;
         m_moved = true;
         const GreyWindow window =
@@ -48,7 +49,9 @@ public:
     }
 
 private:
+    // Nothing happens until the next picture is there.
     void begin(const TdView& view, QPoint at) {
+        if (!view.HasImage()) return;
         m_start = m_last = at;
         m_width = view.Display().WindowWidth();
         m_center = view.Display().WindowCenter();
@@ -168,8 +171,7 @@ public:
     }
 
     void release(TdView& view, const ToolEvent& event) override {
-        m_drawing = false;
-        if (ToolGesture::IsDrag(m_start, event.screen)) {
+        if (std::exchange(m_drawing, false) && ToolGesture::IsDrag(m_start, event.screen)) {
             const QPoint way = event.screen - m_start;
             double direction = std::atan2(way.y(), way.x()) * 180 / M_PI;  // down to the right is positive
             if (direction > 90) direction -= 180;
