@@ -1,9 +1,11 @@
 #include "picture/ViewGeometry.h"
 
+#include <QRegularExpression>
 #include <QStringList>
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -41,11 +43,35 @@ double withinCircle(double degrees) {
     return rest < 0 ? rest + 360 : rest;
 }
 
-QString opposite(const QString& letters) {
-    static const QString from = QStringLiteral("LRAPHF"), to = QStringLiteral("RLPAFH");
-    QString result = letters;
-    for (QChar& letter : result)
-        if (const auto i = from.indexOf(letter); i >= 0) letter = to[i];
+struct Direction {
+    const char *code, *opposite;
+};
+constexpr Direction directionsOfPeople[] = {{"L", "R"}, {"R", "L"}, {"A", "P"},
+                                            {"P", "A"}, {"H", "F"}, {"F", "H"}};
+constexpr Direction directionsOfAnimals[] = {
+    {"LE", "RT"}, {"RT", "LE"}, {"CR", "CD"}, {"CD", "CR"}, {"PR", "DI"}, {"DI", "PR"}, {"PA", "D"},
+    {"PL", "D"},  {"R", "CD"},  {"D", "V"},   {"V", "D"},   {"M", "L"},   {"L", "M"}};
+
+// What the codes of one axis face.
+QString opposite(const QString& codes, const QString& otherAxis, bool isAnimal) {
+    const std::span<const Direction> directions =
+        isAnimal ? std::span<const Direction>(directionsOfAnimals) : directionsOfPeople;
+    // The back of a paw faces its palm or its sole: nobody can tell.
+    const bool isLimb = isAnimal && (otherAxis.contains("PR") || otherAxis.contains("DI"));
+    QString result;
+    for (QStringView rest = codes; !rest.isEmpty();) {
+        const auto known = std::find_if(directions.begin(), directions.end(), [&](const Direction& one) {
+            return rest.startsWith(QLatin1StringView(one.code));
+        });
+        if (known == directions.end()) {
+            result += rest[0];
+            rest = rest.mid(1);
+            continue;
+        }
+        const QLatin1StringView code(known->code);
+        if (!isLimb || code != QLatin1StringView("D")) result += QLatin1StringView(known->opposite);
+        rest = rest.mid(code.size());
+    }
     return result;
 }
 
@@ -177,11 +203,13 @@ std::pair<QString, QString> ViewGeometry::edgeLetters(const QString& patientOrie
     const QPointF left = directionInImage({-1, 0}), top = directionInImage({0, -1});
     if (!patientOrientation.isEmpty()) {
         const QStringList axes = patientOrientation.split('\\');
-        if (axes.size() != 2 || !isQuarterTurn()) return {};
+        if (axes.size() < 2 || !isQuarterTurn()) return {};
+        static const QRegularExpression ofAnimals("[CDEIMTV]");
+        const bool isAnimal = patientOrientation.contains(ofAnimals);
         const auto letters = [&](QPointF d) {
             const bool alongRow = std::abs(d.x()) > std::abs(d.y());
             const QString axis = axes[alongRow ? 0 : 1].trimmed();
-            return (alongRow ? d.x() : d.y()) < 0 ? opposite(axis) : axis;
+            return (alongRow ? d.x() : d.y()) < 0 ? opposite(axis, axes[alongRow ? 1 : 0], isAnimal) : axis;
         };
         return {letters(left), letters(top)};
     }

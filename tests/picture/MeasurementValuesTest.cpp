@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "picture/measuring/Kind.h"
+#include "picture/measuring/MeasurementStore.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/RegionStatistics.h"
 
@@ -114,7 +115,7 @@ TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     ASSERT_EQ(parts.size(), 4);
     EXPECT_EQ(parts[0].points, (QList<QPointF>{{80, 80}, {120, 120}}));
     for (int i : {2, 3}) {
-        EXPECT_EQ(parts[i].text, QString::fromUtf8("105.0°"));
+        EXPECT_EQ(parts[i].text, "") << "nobody has placed the arm";
         EXPECT_LT(parts[i].points[3].y(), 100) << "upwards";
     }
     EXPECT_LT(parts[2].points[3].x(), 100) << "outwards";
@@ -124,6 +125,8 @@ TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     EXPECT_EQ(parts[2].text, QString::fromUtf8("90.0°"));
     kind.Drag(parts, 1, MeasurementHandle::Whole, {300, 100}, {300, 300}, scale);
     EXPECT_EQ(parts[2].text, QString::fromUtf8("135.0°"));
+    EXPECT_EQ(parts[3].text, "") << "each side by itself";
+    EXPECT_EQ(CopiedTo("1.2.4", 1, parts[2]).text, parts[2].text);
     EXPECT_EQ(parts[3].points[0], QPointF(300, 300));
 }
 

@@ -124,6 +124,22 @@ TEST(ViewGeometry, NamesTheEdgesOfAnAxialImage) {
     }
 }
 
+TEST(ViewGeometry, AnimalsHaveCodesOfTheirOwn) {
+    const struct {
+        const char *orientation, *left, *top, *flippedLeft;
+    } cases[] = {{"CD\\V", "CR", "D", "CD"},      {"LE\\CD", "RT", "CR", "LE"}, {"R\\D", "CD", "V", "R"},
+                 {"M\\DI", "L", "PR", "M"},       {"D\\DI", "", "PR", "D"},     {"PA\\DI", "D", "PR", "PA"},
+                 {"DLE\\CD", "VRT", "CR", "DLE"}, {"L\\F", "R", "H", "L"},      {"PR\\L", "AL", "R", "PR"}};
+    for (const auto& c : cases) {
+        const auto letters = geometryOf({400, 600}, {}, false, false, 0).edgeLetters(c.orientation);
+        EXPECT_EQ(letters.first, c.left) << c.orientation;
+        EXPECT_EQ(letters.second, c.top) << c.orientation;
+        EXPECT_EQ(geometryOf({400, 600}, {}, true, false, 0).edgeLetters(c.orientation).first, c.flippedLeft);
+    }
+    EXPECT_EQ(geometryOf({400, 600}, {}, false, false, 0).edgeLetters("PR\\L\\QUADRUPED"),
+              std::pair(QString("DI"), QString("M")));
+}
+
 TEST(ViewGeometry, LettersBeginWithTheStrongestDirection) {
     EXPECT_EQ(DirectionLetters({0.9, 0.3, 0.1}), "LPH");
     EXPECT_EQ(DirectionLetters({-0.1, -0.3, -0.9}), "FAR");

@@ -261,7 +261,8 @@ MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry ent
     entry.sopUid = sopUid;
     entry.frame = frame;
     entry.old = false;
-    if (KindOf(entry).facts.gesture != Gesture::Text) entry.text.clear();
+    // An angle at the hip that has one was set by the reader: that goes with it.
+    if (KindOf(entry).facts.gesture != Gesture::Text && !entry.norbergPart) entry.text.clear();
     return entry;
 }
 

@@ -179,13 +179,19 @@ QList<MeasurementEntry> MeasurementCommands::copiesFor(const QList<MeasurementEn
                                                        const DICOMdata& image, const QString& sopUid,
                                                        int frame) const {
     QList<MeasurementEntry> copies;
+    QPointF way;  // the parts of a measurement move together
     for (const MeasurementEntry& entry : FittedTo(image, entries)) {
         const bool isOfImage = entry.frame == 0;  // a calibration holds for all frames already
         if (isOfImage && entry.sopUid == sopUid) continue;
-        copies << ShiftDuplicateMeasurement(CopiedTo(sopUid, isOfImage ? 0 : frame, entry), m_store,
-                                            {image.XYZori[0], image.XYZori[1]});
+        copies << CopiedTo(sopUid, isOfImage ? 0 : frame, entry);
+        QList<QPointF>& points = copies.last().points;
+        if (entry.norbergPart < 2 && !points.isEmpty())
+            way = ShiftDuplicateMeasurement(copies.last(), m_store, {image.XYZori[0], image.XYZori[1]})
+                      .points.first() -
+                  points.first();
+        for (QPointF& point : points) point += way;
     }
-    return copies;
+    return FittedTo(image, copies);
 }
 
 void MeasurementCommands::InsertFromClipboard() {

@@ -207,7 +207,7 @@ QByteArray describe(const VolumeOrders& orders, int mode, const StoredUnit& unit
     text.Add("Modality", isCt(data.SopClassUID) ? QStringLiteral("CT") : data.modality);
     text.Add("PatientPosition", data.PatientPos);
     text.Add("ImagePositionPatient", data.ImagePosPat);
-    text.Add("ImageOrientation", data.PatientOrient);
+    text.Add("ImageOrientation", data.PatientOrient.section('\\', 0, 1));
     text.Add("ImageOrientationPatient", data.ImageOrientPat);
     text.Add("StudyInstanceUID", header.ReadTagValue(Tag::StudyInstanceUID));
     text.Add("SeriesInstanceUID", orders.newSeriesUid);

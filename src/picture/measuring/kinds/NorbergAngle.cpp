@@ -69,10 +69,12 @@ public:
         return parts;
     }
 
+    // An arm has its place by the normal angle at first, and no number until somebody has moved it.
     void Complete(MeasurementEntry& part, const PixelUnit& unit) const override {
         if (isHead(part)) return;
         QList<QPointF>& p = part.points;
         p[2] = p[4] = p[0];
+        if (part.text.isEmpty()) return;
         const auto degrees = LineParts::Degrees({p[0], p[1], unit}, {p[0], p[3], unit});
         part.text = degrees ? AngleText(*degrees) : NoValue;
     }
@@ -80,12 +82,12 @@ public:
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& part) const override {
         const QList<QPointF>& p = part.points;
         if (isHead(part)) {
-            drawing.Ellipse({drawing.Screen(p[0]), drawing.Screen(p[1])});
+            drawing.EllipseIn({p[0], p[1]});
             return;
         }
         drawing.Line(p[0], p[1]);
         drawing.Line(p[0], p[3]);
-        drawing.LabelBeside(p[3], p[0], part.text);
+        if (!part.text.isEmpty()) drawing.LabelBeside(p[3], p[0], part.text);
     }
 
     QList<AnnotationGraphic> Graphics(const MeasurementEntry&) const override { return {}; }
@@ -104,6 +106,7 @@ public:
             const QPointF middle = middleOf(part), way = to - middle;
             part.points = circle(middle, std::max({std::abs(way.x()), std::abs(way.y()), 1.0}));
         } else {
+            if (!isHead(part)) part.text = NoValue;
             MeasurementKind::Drag(parts, member, point, from, to, scale);
         }
         for (int i : {0, 1}) {
