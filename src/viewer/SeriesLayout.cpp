@@ -11,7 +11,8 @@ QPoint AutoSplitLayout(int seriesCount, bool wide) {
 }
 
 const QList<QPoint>& OfferedGrids() {
-    static const QList<QPoint> grids{{1, 1}, {2, 1}, {2, 2}, {3, 2}, {2, 3}, {3, 3}, {1, 2},
-                                     {3, 1}, {1, 3}, {4, 4}, {4, 1}, {5, 5}, {4, 3}, {3, 4}};
+    // Captions and users' keys know a grid by its place here: new ones come last.
+    static const QList<QPoint> grids{{1, 1}, {2, 1}, {2, 2}, {3, 2}, {2, 3}, {3, 3}, {1, 2}, {3, 1},
+                                     {1, 3}, {4, 4}, {4, 1}, {5, 5}, {4, 3}, {3, 4}, {4, 2}};
     return grids;
 }

@@ -59,6 +59,15 @@ TEST(HangingProtocol, DescriptionsBecomeKeys) {
             << one.description;
 }
 
+TEST(HangingProtocol, TheModalityStandsInWhenNoSeriesIsDescribed) {
+    THangingProtocolClass model;
+    model.Match(study({"", ""}, "MG"));
+    EXPECT_EQ(model.StudyDescription(), "MG,MG");
+    EXPECT_EQ(model.Find("MG")->FSerInstUID, "1.2.1");
+    model.Match(study({"", "t2 cor"}));
+    EXPECT_EQ(model.StudyDescription(), "t2.cor") << "as protocols have it that are stored already";
+}
+
 TEST(HangingProtocol, StudyIsDescribedByItsSortedSeries) {
     THangingProtocolClass model;
     TStudyInfo mr = study({"t2 cor", "T1 AX", "Stored"});

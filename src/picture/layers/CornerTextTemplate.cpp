@@ -106,8 +106,10 @@ private:
         if (!sequence || digit < 0) return {};
         const int number =
             *sequence == perFrameGroups ? m_source.frame : selector.mid(digit + 2, 1).toInt() + 1;
-        m_base = m_base->GetSubSequenceItem(*sequence, number);
-        if (!m_base) return {};
+        const TdcmHdrObj* item = m_base->GetSubSequenceItem(*sequence, number);
+        if (!item) item = m_source.header->GetSubSequenceItem(*sequence, number);
+        m_base = item ? item : m_source.header;
+        if (!item) return {};
 
         QString result;
         int tags = 0;
@@ -147,7 +149,7 @@ private:
     }
 
     const CornerTextSource& m_source;
-    const TdcmHdrObj* m_base;  // where the next block looks; null when one was not found
+    const TdcmHdrObj* m_base;  // where the next block looks first
     int m_blocks = 0;
 };
 

@@ -28,9 +28,8 @@ struct CornerTextSource {
 ///   $IF(TAGCONTAINS[gggg,eeee]text)   ... when its value holds the text, in any case;
 ///                                     of several conditions all must hold
 ///   $SEQ_BEG([gggg,eeee],n)...$SEQ_END  elements of item n of a sequence, counted from 0; the next such
-///   block looks
-///                                     in that item. Of the per-frame groups it is the item of the shown
-///                                     frame
+///                                     block looks in that item, and in the image when that has none. Of the
+///                                     per-frame groups it is the item of the shown frame
 ///   {WINWIDTH} {WINCEN} {ZOOMFACTOR}  what the view shows
 ///   $BOLD $AUTOTRIM                   how the text looks
 ///

@@ -23,8 +23,11 @@ public:
         const bool handles = state.tool == MouseTool::Erase || state.tool == MouseTool::Modify;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
+            // A calibration comes right behind its line; those of other images of the run come before it,
+            // too.
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
-                                    marks[i + 1].entry.IsCalibration();
+                                    marks[i + 1].entry.kind == Measurement::Calibration &&
+                                    marks[i + 1].id == marks[i].id + 1;
             const bool marked = state.tool == MouseTool::Erase && marks[i].id == state.marks->active;
             const auto look = marked       ? MeasurementDrawing::Marked
                               : calibrates ? MeasurementDrawing::Calibrating

@@ -75,6 +75,7 @@ const std::map<int, const char*>& BuiltInCaptions() {
         {2117, "Imagebox folder (*)"},
         {2118, "Choose a folder for the database (*)"},
         {2119, "Database folder (*)"},
+        {2120, "Compressed clips then stay small: 14 MB otherwise become up to 200 MB. (*)"},
         {2201, "Enable DICOM communication logging (*)"},
         {2202, "Log level (*)"},
         {2203, "Log file (*)"},

@@ -165,6 +165,7 @@ QList<SettingRow> CAdminPageServerGeneral::Rows(CAdminPageServerGeneral* page) {
         {.kind = Row::Radio, .text = caption(2108), .key = "server/general@storageformat", .value = 0, .missing = 2114},
         {.kind = Row::List, .key = "server/general@storagexfer", .choices = formats, .enabledBy = "storageformat", .enabledWhen = 0, .missing = 2115},
         {.kind = Row::Radio, .text = caption(2109), .key = "server/general@storageformat", .value = 1},
+        {.kind = Row::Note, .text = caption(2120)},
     };
     // clang-format on
 }

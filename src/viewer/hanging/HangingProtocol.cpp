@@ -85,9 +85,16 @@ void THangingProtocolClass::Clear() {
 void THangingProtocolClass::Match(const TStudyInfo& study, CountedSeries counted) {
     Clear();
     QStringList keys;
+    const auto hasName = [&](const TSeriesInfo& series) {
+        return !series.SerDesc.isEmpty() && Counts(series, study, counted);
+    };
+    // Some devices describe nothing: then the modality stands in. Not for single series, whose studies have
+    // protocols already.
+    const bool isNamed = std::any_of(study.Series.begin(), study.Series.end(), hasName);
     for (const TSeriesInfo& series : study.Series) {
-        if (series.SerDesc.isEmpty() || !Counts(series, study, counted)) continue;
-        const QString key = SubStringMatch(NormalizeSeriesDescription(series.SerDesc));
+        const QString& name = isNamed ? series.SerDesc : series.SerModality;
+        if (name.isEmpty() || !Counts(series, study, counted)) continue;
+        const QString key = SubStringMatch(NormalizeSeriesDescription(name));
         Add(key, std::make_unique<THPArray>())->FSerInstUID = series.SerInstUID;
         keys.append(key);
     }
