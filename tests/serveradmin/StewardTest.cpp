@@ -18,6 +18,7 @@
 #include "ServerLib/DcmStatusServer.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/MessagePipe.h"
 #include "platform/Messages.h"
 #include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -512,6 +513,12 @@ TEST_F(Steward, AServerThatRefusesToStopKeepsItsSettings) {
     EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 1);
     EXPECT_EQ(File(), before);
     server.Stop(-1);
+    {
+        MessagePipeServer hangs(Messages::statusPipe);
+        ASSERT_TRUE(hangs.listen());
+        EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 1);
+        EXPECT_EQ(File(), before);
+    }
     EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 0);
     EXPECT_EQ(Stored().server.general.port, 11113);
 }

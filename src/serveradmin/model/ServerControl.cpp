@@ -47,6 +47,7 @@ bool ServerControl::WaitForServer(int milliseconds, Caption step) {
 
 ServerControl::Result ServerControl::StopServer() {
     const uint32_t mode = AskServer(PipeMode);
+    if (mode == PipeCannotRead) return {CannotStop, NoCaption, "The server does not answer."};
     if (mode != PipeApplicationMode && mode != PipeServiceMode) return {};
     const Result result = mode == PipeServiceMode ? stopService() : stopApplication();
     if (result.succeeded() && IsServerThere()) return {CannotStop, NoCaption, {}};

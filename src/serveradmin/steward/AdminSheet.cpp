@@ -248,7 +248,7 @@ void CAdminSheet::OnOK() {
 
 // A server that goes on would take settings that are saved now at some later start, when nobody expects it.
 bool CAdminSheet::SaveAndRestart() {
-    const bool wasThere = IsServerThere();
+    const bool wasThere = AskServer(PipeIsRunning) != PipeCannotOpen;  // perhaps without an answer
     if (wasThere && !RunServerControl(ServerControlRequest::Stop)) return false;
     const bool isSaved = Save();
     if (isSaved || wasThere) RunServerControl(ServerControlRequest::Restart);

@@ -22,10 +22,8 @@ int SetTitleAndPort(const std::string& title, const std::string& port) {
         return finished(false, "A title has 1 to 16 letters, a port is a number from 1 to 65535.");
     int mode = 0;
     const bool isRunning = GetServerMode(mode);
-    if (!isRunning && IsServerThere())
-        return finished(false, "The server does not answer, and nothing has changed.");
     ServerControl server;
-    const ServerControl::Result stopped = isRunning ? server.StopServer() : ServerControl::Result{};
+    const ServerControl::Result stopped = server.StopServer();
     if (!stopped.succeeded())
         return finished(false, "The server could not be stopped, and nothing has changed. " + stopped.reason +
                                    (Folders::isMachineWide() ? "\nsudo " + Folders::program().toStdString() +
