@@ -522,11 +522,16 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
 }
 
 // Programs send pictures one by one: what comes while the question is asked, or soon after it, has its
-// answer.
+// answer; what comes soon after the picture that has opened the window belongs to that one.
 void TImport2DcmForm::OfferFiles(const QStringList& files) {
     constexpr int together = 5000;  // ms
     m_offers << files;
     if (m_isAsking) return;
+    const bool opens = !isVisible();
+    if (opens) {
+        m_takesOffers = true;
+        m_offered.start();
+    }
     if (!m_offered.isValid() || m_offered.hasExpired(together)) {
         const QString patient = PatientText();
         const Message question{
@@ -543,7 +548,7 @@ void TImport2DcmForm::OfferFiles(const QStringList& files) {
     }
     m_offered.start();
     const QStringList offers = std::exchange(m_offers, {});
-    if (m_takesOffers && isVisible()) OpenFiles(offers);
+    if (m_takesOffers && (opens || isVisible())) OpenFiles(offers);
 }
 
 // Images that have a patient already are rarely meant to get another one.

@@ -53,7 +53,8 @@ public:
     /// Opens files as if the user had chosen them; before the window is shown they wait for it.
     void OpenFiles(const QStringList& files);
 
-    /// Pictures that another program sends without a patient: whoever works here is asked.
+    /// Pictures that another program sends without a patient: whoever works here is asked. Before the window
+    /// is shown they wait for it.
     void OfferFiles(const QStringList& files);
     /// Another program names whom the next pictures are of; only while the window is free for it.
     void TakeCall(const TStudyInfo& patient);

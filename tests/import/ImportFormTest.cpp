@@ -152,6 +152,14 @@ TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
     EXPECT_FALSE(form->IsFree());
 }
 
+TEST_F(ImportFormTest, PicturesThatComeOneByOneOpenTheWindowTogether) {
+    form->OfferFiles({Picture("a.jpg")});
+    form->show();
+    form->OfferFiles({Picture("b.jpg")});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 2; }, patience));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
+}
+
 TEST_F(ImportFormTest, WhatWasReadForAClosedWindowIsDropped) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;

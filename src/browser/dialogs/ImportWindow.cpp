@@ -134,10 +134,13 @@ void ShowImport(TStudyBrowserForm& browser, const QStringList& files) {
 
 void OfferToImport(TStudyBrowserForm& browser, const QStringList& files) {
     TImport2DcmForm* form = importForm(browser);
-    if (!form->isVisible()) return ShowImport(browser, files);
-    form->raise();
-    form->activateWindow();
+    const bool isOpen = form->isVisible();
+    if (isOpen) {
+        form->raise();
+        form->activateWindow();
+    }
     form->OfferFiles(files);
+    if (!isOpen) form->ShowModal();
 }
 
 void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study) {
