@@ -16,6 +16,7 @@
 #include <QPushButton>
 #include <QTest>
 #include <QTimer>
+#include <algorithm>
 
 #include "browser/BrowserPages.h"
 #include "browser/ProgressPanel.h"
@@ -1102,7 +1103,8 @@ TEST_F(Browser, PicturesGoToTheImport) {
     file.close();
     TCommandLineParser line;
     line.SetCommandLine(QStringList({" /i", "/g", file.fileName(), ""}).join(QChar(0x7F)));
-    EXPECT_EQ(OutsideCalls(form.get()).RemoteOpenStudy(line, false), CallEnd::Begun);
+    OutsideCalls calls(form.get());
+    EXPECT_EQ(calls.RemoteOpenStudy(line, false), CallEnd::Begun);
     ASSERT_TRUE(until([&] { return patients.size() == 2; }));
     EXPECT_EQ(patients, QStringList({"Import2DcmForm", "Import2DcmFormK77"}));
 
@@ -1204,6 +1206,11 @@ TEST_F(Browser, ACallMeansWhomItsFileNamedThen) {
         question.setModal(true);
         question.show();
         EXPECT_EQ(calls.RemoteOpenStudy(line, false), CallEnd::Begun);
+        ASSERT_TRUE(until([&] {
+            const auto texts = question.findChildren<QLabel*>();
+            return std::any_of(texts.begin(), texts.end(),
+                               [](const QLabel* text) { return text->text().contains("Another program"); });
+        }));
         WriteFile(file, "01030003\r\n");  // for a call that is on its way
     }
     EXPECT_TRUE(until([&] { return !Opened().isEmpty(); }));

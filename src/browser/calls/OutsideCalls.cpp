@@ -114,7 +114,7 @@ CallEnd OutsideCalls::RemoteOpenStudy(const TCommandLineParser& parameters, bool
         if (number == m_browser->Opening()->Number()) OpenStudyOf(patient, parameters, append);
     };
     const auto patient = TGDTFileParser::GetStudyInfoSoon(parameters.GetValueByParameterName("g"),
-                                                          *info().GetBDTGDTSettings(), m_browser, later);
+                                                          *info().GetBDTGDTSettings(), this, later);
     return patient ? OpenStudyOf(patient, parameters, append) : CallEnd::Begun;
 }
 
