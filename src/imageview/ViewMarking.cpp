@@ -62,7 +62,8 @@ std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
 }
 
 MeasurementScale ViewMarking::Scale() const {
-    return {m_view.DicomData(), CalibrationOf(*Snapshot())};
+    const LoadedImagePtr& image = m_view.State().image;
+    return {m_view.DicomData(), CalibrationOf(*Snapshot()), image ? image->header.get() : nullptr};
 }
 
 // --- measurements

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "dicom/DcmHdrObj.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementStore.h"
 #include "picture/measuring/MeasurementValues.h"
@@ -93,6 +94,31 @@ TEST(MeasurementValues, CalibrationAndUltrasoundRegionsGoBeforeTheHeader) {
     EXPECT_DOUBLE_EQ(scale.For(line).Length(line[0], line[1]), 1);
     EXPECT_EQ(scale.For({{10, 10}, {10, 90}}).name, "pxl");
     EXPECT_EQ(MeasurementScale(DICOMdata(), {}).For(line).name, "pxl");
+}
+
+TEST(MeasurementValues, ALineInACurveShowsBothDifferences) {
+    TdcmHdrObj header;
+    TdcmHdrObj* regions = header.AddSequence({0x0018, 0x6011});
+    for (const auto& [top, unit, step] : {std::tuple(0, "7", "-1.5"), std::tuple(100, "3", "0.02")}) {
+        TdcmHdrObj& region = *regions->AddItem();
+        const std::pair<int, QByteArray> elements[] = {
+            {0x6018, "0"},     {0x601A, QByteArray::number(top)},
+            {0x601C, "199"},   {0x601E, QByteArray::number(top + 99)},
+            {0x6024, "4"},     {0x6026, unit},
+            {0x602C, "0.005"}, {0x602E, step}};
+        for (const auto& [element, value] : elements) region.AddTag(0x0018, element, value);
+    }
+    for (const std::optional<QPointF> calibration :
+         {std::optional<QPointF>(), std::optional(QPointF(2, 2))}) {
+        const MeasurementScale scale(imageOf(0.5, 0.5), calibration, &header);
+        const auto textOf = [&](const QList<QPointF>& points) {
+            return Completed(entryOf(Measurement::Distance, points), scale).text;
+        };
+        EXPECT_EQ(textOf({{10, 50}, {74, 20}}), "45.0 cm/s, 0.32 s");
+        EXPECT_EQ(textOf({{74, 160}, {74, 110}}), "10.0 mm, 0.00 s");
+        EXPECT_EQ(textOf({{10, 250}, {20, 250}}), calibration ? "20.0mm" : "5.0mm") << "beside them";
+        EXPECT_EQ(scale.For({{10, 50}, {74, 20}}).name, "pxl") << "angles and areas";
+    }
 }
 
 TEST(MeasurementValues, PixelsOfUnknownSizeKeepTheirProportion) {

@@ -8,13 +8,22 @@
 #include "picture/DicomData.h"
 #include "picture/measuring/PlanarMath.h"
 
+class TdcmHdrObj;
 class ViewState;
+
+/// An area of an ultrasound image whose axes have units of their own: a Doppler curve, an M-mode.
+struct UltrasoundCurve {
+    QRectF place;                ///< image pixels
+    double perColumn, perRow;    ///< in these units
+    QString acrossUnit, upUnit;  ///< empty: the axis has none
+};
 
 /// Size of a pixel and the name of its unit: "mm", or "pxl" where it is not known and its shorter side counts
 /// as 1.
 struct PixelUnit {
     double x = 1, y = 1;
     QString name = QStringLiteral("pxl");
+    std::optional<UltrasoundCurve> curve{};  ///< where it lies: lengths mean nothing there
 
     /// Image points in this unit and back: here right angles and lengths are those of the patient.
     TPlanarVect FromImage(QPointF point) const { return {point.x() * x, point.y() * y}; }
@@ -24,18 +33,21 @@ struct PixelUnit {
 };
 
 /// Which size of a pixel holds for a measurement: the calibration, else the ultrasound region that holds all
-/// its points, else the header's spacing.
+/// its points, else the header's spacing. A curve has none, whatever else is calibrated.
 class MeasurementScale {
 public:
     MeasurementScale() = default;
     explicit MeasurementScale(const ViewState& state);
-    MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration);
+    /// Without the header there are no curves.
+    MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration,
+                     const TdcmHdrObj* header = nullptr);
 
     PixelUnit For(const QList<QPointF>& points) const;
 
 private:
     TUSRegionArray m_regions;
-    PixelUnit m_general;
+    QList<UltrasoundCurve> m_curves;
+    PixelUnit m_pixels, m_general;
 };
 
 /// The distance of two points in image pixels, in millimetres.

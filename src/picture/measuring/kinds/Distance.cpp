@@ -1,9 +1,20 @@
+#include <cmath>
+
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
 #include "picture/measuring/StoredFields.h"
 
 namespace {
+
+// "45.2 cm/s, 0.32 s"
+QString differencesIn(const UltrasoundCurve& curve, QPointF way) {
+    QStringList parts;
+    for (const auto& [value, unit] : {std::pair(way.y() * curve.perRow, curve.upUnit),
+                                      std::pair(way.x() * curve.perColumn, curve.acrossUnit)})
+        if (!unit.isEmpty()) parts += QString::number(std::abs(value), 'f', unit == "s" ? 2 : 1) + ' ' + unit;
+    return parts.join(", ");
+}
 
 // Points: start, end. Behind them the text has the length once more, as a number.
 class Distance : public MeasurementKind {
@@ -22,7 +33,9 @@ public:
 
     void Complete(MeasurementEntry& entry, const PixelUnit& unit) const override {
         entry.length = unit.Length(entry.points[0], entry.points[1]);
-        entry.text = entry.length == 0 ? NoValue : LengthText(entry.length, unit.name);
+        entry.text = entry.length == 0 ? NoValue
+                     : unit.curve      ? differencesIn(*unit.curve, entry.points[1] - entry.points[0])
+                                       : LengthText(entry.length, unit.name);
     }
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {
