@@ -16,8 +16,12 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/PartialStudies.h"
+#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
 #include "network/JobRun.h"
 #include "network/RetrieveJob.h"
@@ -61,6 +65,18 @@ int putAhead(const TArrStudyInfo& studies, QStringList& files) {
 
 QString titleOf(const TStudyInfo& study) {
     return ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
+}
+
+QString firstFile(const TStudyInfo& study) {
+    for (const TSeriesInfo& series : study.Series)
+        if (!series.Images.isEmpty()) return series.Images.first().ImgFilename;
+    return {};
+}
+
+QString whose(const TStudyInfo& study) {
+    QStringList parts{ShownName(study.PatientName), study.PatientID, FormatDicomDate(study.PatientBD)};
+    parts.removeAll(QString());
+    return parts.join(", ");
 }
 
 // How many images each series has when all of these files have come.
@@ -358,8 +374,42 @@ bool StudyOpening::MayBegin() const {
     return false;
 }
 
-void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages) {
+// An anonymised copy bears the UIDs of its original: who only looks at it must not lose whose that is.
+// Returns the studies that the user gives to another patient; what he does not leaves the list.
+QStringList StudyOpening::MayChangePatient(TArrStudyInfo& studies) const {
+    const CorrectionNotes notes(Archive::Instance().Box(), info().GetServerSettings()->DatabaseDir);
+    QStringList uids, lines;
+    for (const TStudyInfo& study : std::as_const(studies)) {
+        const QString& uid = study.StudyInstanceUID;
+        const std::optional<TStudyInfo> stored = Archive::Instance().Row(uid);
+        if (!stored || PatientDifferences(study, *stored) == 0 ||
+            notes.OrderFor(TdcmHdrObj(firstFile(study))))
+            continue;
+        uids << uid;
+        lines << whose(study) + ": " + ShownText(study.StudyDescription)
+              << FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"),
+                                  {whose(*stored)});
+    }
+    if (uids.isEmpty() ||
+        ShowMessage(m_parts.window,
+                    {.text = TNyLocalize::Localize("TakeOverOthers",
+                                                   "These studies are stored here as another patient's. Do "
+                                                   "you want to change whose they are?"),
+                     .details = lines.join('\n'),
+                     .type = QMessageBox::Warning,
+                     .buttons = QMessageBox::Cancel | QMessageBox::Yes,
+                     .defaultButton = QMessageBox::Cancel,
+                     .captions = {TNyLocalize::Localize("TakeOverAllTheSame", "Take over all the same")}}) ==
+            QMessageBox::Yes)
+        return uids;
+    studies.removeIf([&](const TStudyInfo& study) { return uids.contains(study.StudyInstanceUID); });
+    return {};
+}
+
+void StudyOpening::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages) {
     if (!MayBegin()) return;
+    const QStringList mayChangePatient = MayChangePatient(studies);
+    if (studies.isEmpty()) return;
     QStringList files;
     TStudyInfoHelper::GetCheckedFilenames(studies, files);
     if (files.isEmpty()) {
@@ -416,7 +466,7 @@ void StudyOpening::TakeOver(const TArrStudyInfo& studies, const Then& then, cons
         }
         then(LocalRows(studies));
     };
-    m_takeOver.Start(files, ended, ahead);
+    m_takeOver.Start(files, mayChangePatient, ended, ahead);
 }
 
 void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {

@@ -32,8 +32,9 @@ public:
     /// comes first, and when images are missing in the end the user is asked.
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
-    /// something to see of every study.
-    void TakeOver(const TArrStudyInfo& studies, const Then& then, const Then& withFirstImages = {});
+    /// something to see of every study. Asks before stored images become another patient's; studies for which
+    /// the answer is no stay where they are.
+    void TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
 
     /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
     void RetrieveEnded(const TDCMNetThrdClass& job);
@@ -65,6 +66,7 @@ private:
     void Show(TArrStudyInfo studies, bool append);
     void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
                          const std::function<void()>& open);
+    QStringList MayChangePatient(TArrStudyInfo& studies) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
     using Ended = std::function<void(const TDCMNetThrdClass& job)>;
     void Retrieve(const TArrStudyInfo& studies, const Then& then);

@@ -5,6 +5,7 @@
 
 #include "core/Logger.h"
 #include "core/Texts.h"
+#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
@@ -64,7 +65,11 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
 }
 
 void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) const {
-    if (m_order.anonymizer) m_order.anonymizer->Apply(header, dataset);
+    // One change alone corrects a letter or a number.
+    if (m_order.anonymizer)
+        m_order.anonymizer->Apply(header, dataset);
+    else if (PatientDifferences(header, m_order.elements) > 1)
+        Anonymizer::ForgetPatient(header, dataset);
     ConvertTexts(dataset);
     for (const ModifiedElement& element : m_order.elements) PutElement(dataset, element);
     ReplaceUids(header, dataset, true);

@@ -51,7 +51,8 @@ public:
 bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 
 /// Writes corrected copies of DICOM files: pixels and transfer syntax stay, references between the objects of
-/// the order follow new UIDs. Any thread.
+/// the order follow new UIDs. When an object becomes another patient's, what tells of the former one goes.
+/// Any thread.
 class ModifiedCopies {
 public:
     /// `workspace`: for programs without the module tolvane; it loses what it holds.

@@ -7,7 +7,9 @@
 #include "core/Logger.h"
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
+#include "database/HeaderClass.h"
 #include "database/ImageBox.h"
+#include "database/PatientDifferences.h"
 
 namespace {
 
@@ -149,15 +151,39 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 
-// An object whose content has changed: image, series, study and patient are then those of the new one.
+// One image with another name does not take its study along. A device's complete resend does: with its last
+// image the oldest row is one of its own, as replaced rows are entered anew. What was made here is not
+// resent.
+bool hasImagesOfAnother(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+    Query oldest(file,
+                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
+                 "WHERE study_iuid = ? AND sop_iuid <> ? "
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
+                 "ORDER BY image.rowid LIMIT 1");
+    oldest << study.StudyInstanceUID.trimmed() << study.Series.first().Images.first().SopInstUID.trimmed();
+    if (!oldest.next()) return false;
+    QString series, sop;
+    oldest >> series >> sop;
+    const ImageBox box(path + "/../../..");
+    TStudyInfo other;
+    return THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) &&
+           PatientDifferences(study, other) > 0;
+}
+
+// An object whose content has changed: image and series are then those of the new one, study and patient,
+// too, unless the study is another patient's.
 EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (const auto refused = refusal(file, study, path)) return *refused;
     const QString uid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();
     const StudyMarks marks = marksOf(file, uid);
+    const bool isOfAnother = hasImagesOfAnother(file, study, path);
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
-    (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
+    if (!isOfAnother) (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);
     ObjectRows::removePatientWithoutStudy(file, marks.patient);

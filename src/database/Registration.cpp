@@ -15,6 +15,7 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
+#include "database/PatientDifferences.h"
 #include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
@@ -193,6 +194,13 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         if (stored && !options.isOwnWork && isBetter(placed.path, *stored, header, placed.study)) {
             placed.study = *stored;
             return placed;
+        }
+        if (stored && !options.isOwnWork && !corrected.isNeeded() &&
+            PatientDifferences(*stored, placed.study) > 0 &&
+            !options.mayChangePatient.contains(placed.study.StudyInstanceUID)) {
+            log->LogError("Refused: " + fileName + " is another patient's than the stored " + placed.path,
+                          source);
+            return {};
         }
         placed.isReplacement = stored != placed.study;
     }

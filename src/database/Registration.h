@@ -9,8 +9,9 @@
 
 struct PlacingOptions {
     QString imageBoxDir;
-    bool decompress = true;  ///< store compressed files decompressed
-    bool isOwnWork = false;  ///< made here a moment ago: newer than what was corrected here
+    bool decompress = true;             ///< store compressed files decompressed
+    bool isOwnWork = false;             ///< made here a moment ago: newer than what was corrected here
+    QStringList mayChangePatient = {};  ///< studies whose stored images may become another patient's
 };
 
 /// A file in its place in the image box, not yet in the database.
@@ -28,9 +29,9 @@ struct PlacedFile {
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, has an invalid UID, is a presentation state of another program,
 /// or cannot be stored; the reason is in the log. An object that is stored already gives way to a whole file,
-/// but not in a series that was corrected here. EnterRows or TakeBack must follow. When the program is killed
-/// before, the next start of a viewer enters the rows. `problem` is written when the disc is in the way, as
-/// it is when it is full, and not the file.
+/// but not in a series that was corrected here, and not to another patient's without consent. EnterRows or
+/// TakeBack must follow. When the program is killed before, the next start of a viewer enters the rows.
+/// `problem` is written when the disc is in the way, as it is when it is full, and not the file.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
                                     QString* problem = nullptr);
 

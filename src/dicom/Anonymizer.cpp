@@ -95,6 +95,13 @@ constexpr TTagArray goes[] = {Tag::InstitutionName,
                               Tag::TopicAuthor,
                               Tag::TopicKeyWords};
 
+constexpr TTagArray furtherComments[] = {Tag::FrameComments,
+                                         Tag::CommentsOnThePerformedProcedureStep,
+                                         Tag::CommentsOnRadiationDose,
+                                         Tag::CommentsOnTheScheduledProcedureStep,
+                                         Tag::RequestedProcedureComments,
+                                         Tag::ImagingServiceRequestComments};
+
 // Their objects must have them, and may have them empty.
 constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 
@@ -201,6 +208,25 @@ private:
     IDcmDataset* m_dataset = nullptr;
 };
 
+void remove(Place& place, TTagArray tag) {
+    if (!place.open().FindAndDeleteElement(quint16(tag.Group), quint16(tag.Element), false, false))
+        throw Error(QString::fromUtf16(place.open().GetLastError()));
+}
+
+void forgetPatient(const TdcmHdrObj& object, Place& place) {
+    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
+        const TTagArray tag = entry.Tag();
+        if (Anonymizer::TellsOfFormerPatient(tag, object.isSequenceItem())) {
+            remove(place, tag);
+            continue;
+        }
+        for (int number = 1; entry.sequence && number <= entry.sequence->ItemsCount(); ++number) {
+            Place item(place, tag, number - 1);
+            forgetPatient(*entry.sequence->GetSequenceItem(number), item);
+        }
+    }
+}
+
 }  // namespace
 
 class Anonymizer::Work {
@@ -224,7 +250,7 @@ public:
             const TTagArray tag = entry.Tag();
             if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
             if (isRemoved(object, tag)) {
-                Remove(place, tag);
+                remove(place, tag);
             } else if (entry.sequence) {
                 for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
                     Place item(place, tag, number - 1);
@@ -233,7 +259,7 @@ public:
             } else if (tag.Group % 2) {
                 CleanOwn(*entry.tag, place);
             } else if (entry.tag->VrCode() == "UN") {
-                if (NamesPatient(QString::fromUtf8(entry.tag->Value()))) Remove(place, tag);
+                if (NamesPatient(QString::fromUtf8(entry.tag->Value()))) remove(place, tag);
             } else {
                 const QString before = object.ReadTagValue(tag),
                               after = NewValue(tag, entry.tag->VrCode(), before);
@@ -253,11 +279,6 @@ public:
     }
 
 private:
-    static void Remove(Place& place, TTagArray tag) {
-        if (!place.open().FindAndDeleteElement(quint16(tag.Group), quint16(tag.Element), false, false))
-            throw Error(QString::fromUtf16(place.open().GetLastError()));
-    }
-
     bool NamesPatient(const QString& text) const {
         return text.contains(m_words) || text.contains(m_unspaced) || text.contains(m_numbers);
     }
@@ -288,7 +309,7 @@ private:
         if (after != before &&
             !place.open().PutAndInsertAnsiString(quint16(element.Group()), quint16(element.Element()),
                                                  after.toUtf8().constData(), true))
-            Remove(place, {element.Group(), element.Element()});
+            remove(place, {element.Group(), element.Element()});
     }
 
     const Anonymizer& m_rules;
@@ -340,6 +361,18 @@ void Anonymizer::Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const {
     if (HoldsDocument(header)) return;
     Work::Put(top, {0x0012, 0x0062}, "YES", {});
     Work::Put(top, {0x0012, 0x0063}, "Names, numbers and dates; text in the pixels stays", {});
+}
+
+bool Anonymizer::TellsOfFormerPatient(TTagArray tag, bool isInItem) {
+    constexpr int patientGroup = 0x0010, comments = 0x4000;
+    if (tag.Group == patientGroup && (isInItem || tag == Tag::PatientsAge)) return true;
+    if (contains(closedGroups, tag.Group)) return !contains(stays, tag);
+    return (tag.Group % 2 == 0 && tag.Element == comments) || contains(furtherComments, tag);
+}
+
+void Anonymizer::ForgetPatient(const TdcmHdrObj& header, IDcmDataset& dataset) {
+    Place top(dataset);
+    forgetPatient(header, top);
 }
 
 bool Anonymizer::HoldsDocument(const TdcmHdrObj& header) {

@@ -4,6 +4,8 @@
 #include <QSet>
 #include <QString>
 
+#include "core/Tags.h"
+
 class IDcmDataset;
 class TdcmHdrObj;
 
@@ -35,6 +37,13 @@ public:
     void Learn(const TdcmHdrObj& header);
     /// `header` has been read from the same file. Throws Error.
     void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
+
+    /// For images that become another patient's: what tells of the former one stands in this element. That is
+    /// all of person, visit and request but for what corrections write anew and for descriptions, and
+    /// comments.
+    static bool TellsOfFormerPatient(TTagArray tag, bool isInItem);
+    /// Takes that out. Throws Error.
+    static void ForgetPatient(const TdcmHdrObj& header, IDcmDataset& dataset);
 
     /// A page inside of the object: it counts as naming the patient, and nothing here changes that.
     static bool HoldsDocument(const TdcmHdrObj& header);

@@ -10,6 +10,8 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/ModifiedCopy.h"
+#include "database/PatientDifferences.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "import/StagedPicture.h"
@@ -36,11 +38,24 @@ bool put(TdcmHdrObj& object, const Elements& elements, const QString& characterS
 }
 
 // A DICOM file that was opened can be another patient's.
-void forgetPatient(TdcmHdrObj& object) {
+bool isOfAnother(const TdcmHdrObj& object, const Elements& elements) {
+    QList<ModifiedElement> values;
+    for (const auto& [tag, text] : elements) values << ModifiedElement{tag, {}, text};
+    return PatientDifferences(object, values) > 0;
+}
+
+void forgetPatient(TdcmHdrObj& object, bool isOfAnother) {
     constexpr int patientGroup = 0x0010;
     QList<TTagArray> tags;
-    for (const TdcmHdrObj::Entry& entry : object.Entries())
-        if (entry.Tag().Group == patientGroup) tags << entry.Tag();
+    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
+        const TTagArray tag = entry.Tag();
+        if (tag.Group == patientGroup ||
+            (isOfAnother && Anonymizer::TellsOfFormerPatient(tag, object.isSequenceItem())))
+            tags << tag;
+        else if (isOfAnother && entry.sequence)
+            for (int number = 1; number <= entry.sequence->ItemsCount(); ++number)
+                forgetPatient(*entry.sequence->GetSequenceItem(number), true);
+    }
     for (TTagArray tag : std::as_const(tags)) object.DeleteTag(tag);
 }
 
@@ -76,7 +91,7 @@ void WriteFinalObject(const FinalObject& order) {
     object.SetWriteWithPreamble(true);
     object.ReadDCMHeader(order.staged);
     if (!object.IsValid()) throw Error(order.staged + " cannot be read");
-    forgetPatient(object);
+    forgetPatient(object, isOfAnother(object, order.elements));
     if (!putAll(object, order, order.characterSet)) {
         TLogger::getInstance()->Log(
             LOG_BASIC, source,

@@ -10,6 +10,7 @@
 #include "core/LocalSettings.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
+#include "database/PatientDifferences.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
@@ -83,16 +84,28 @@ void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
 // They say whose images these are: all objects get what is shown.
 constexpr TTagArray identity[] = {Tag::PatientName, Tag::PatientID, Tag::PatientsBirthDate, Tag::PatientsSex};
 
-bool isIdentity(TTagArray tag) {
-    return std::find(std::begin(identity), std::end(identity), tag) != std::end(identity);
+template <class Tags>
+bool contains(const Tags& tags, TTagArray tag) {
+    return std::find(std::begin(tags), std::end(tags), tag) != std::end(tags);
 }
 
-// What nobody must keep who gets another patient's order.
+// What nobody must keep who gets another patient's order. Images that become another patient's lose it, too,
+// unless it is shown.
 constexpr TTagArray ofPatient[] = {Tag::PatientName,     Tag::PatientID,
                                    Tag::OtherPatientIDs, Tag::PatientsBirthDate,
                                    Tag::PatientsSex,     Tag::PatientsSize,
                                    Tag::PatientsWeight,  Tag::AdmittingDiagnosesDescription,
                                    Tag::AccessionNumber, Tag::ReferringPhysiciansName};
+
+TStudyInfo patientOf(const QList<Attribute>& rows, QString Attribute::*text) {
+    TStudyInfo patient;
+    for (const Attribute& row : rows) {
+        if (row.tag == Tag::PatientName) patient.PatientName = row.*text;
+        if (row.tag == Tag::PatientID) patient.PatientID = row.*text;
+        if (row.tag == Tag::PatientsBirthDate) patient.PatientBD = row.*text;
+    }
+    return patient;
+}
 
 // Each patient that the files name, once.
 QStringList patientsIn(const QStringList& files) {
@@ -384,8 +397,7 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     QStringList texts;
     QSet<int> personal;
     for (const Attribute& row : rows) {
-        if (std::find(std::begin(ofPatient), std::end(ofPatient), row.tag) != std::end(ofPatient))
-            personal << int(texts.size());
+        if (contains(ofPatient, row.tag)) personal << int(texts.size());
         texts << row.value;
     }
     if (!m_orders) {
@@ -590,9 +602,17 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     // What the device has sent since then moves with the rest.
     if (!IsMerge() || !m_hasAllSeries)
         for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
+    const QList<Attribute>& shown = m_studyValues->Rows();
+    const bool isForAnother =
+        PatientDifferences(patientOf(shown, &Attribute::stored), patientOf(shown, &Attribute::value)) > 1;
+    const auto isWritten = [&](const Attribute& row) {
+        return row.IsChanged() ||
+               ((contains(identity, row.tag) || (isForAnother && contains(ofPatient, row.tag))) &&
+                !row.value.isEmpty());
+    };
     const auto take = [&](const AttributeModel& values) {
         for (const Attribute& row : values.Rows())
-            if (row.rule != Rule::Uid && (row.IsChanged() || (isIdentity(row.tag) && !row.value.isEmpty())))
+            if (row.rule != Rule::Uid && isWritten(row))
                 order.elements << ModifiedElement{row.tag, row.name, dicomText(row)};
     };
     take(*m_studyValues);

@@ -14,6 +14,7 @@
 #include "database/DamagedDatabase.h"
 #include "database/DatabaseFile.h"
 #include "database/ObjectRows.h"
+#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "database/ReceivedStudies.h"
 #include "database/Regeneration.h"
@@ -301,9 +302,13 @@ private:
                 QFile::remove(file + ".corrected");
             }
         QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
-        // The first one gives the study its texts.
-        std::stable_partition(objects.begin(), objects.end(),
-                              [&](const PlacedFile& object) { return replaced.contains(object.path); });
+        // The first one gives the study its texts: the newest, but no other patient's than the rest.
+        const auto isReplaced = [&](const PlacedFile& object) { return replaced.contains(object.path); };
+        const auto rest = std::find_if_not(objects.begin(), objects.end(), isReplaced);
+        const TStudyInfo patient = rest == objects.end() ? TStudyInfo() : rest->study;
+        std::stable_partition(objects.begin(), objects.end(), [&](const PlacedFile& object) {
+            return isReplaced(object) && PatientDifferences(object.study, patient) == 0;
+        });
         ObjectRows::renewStudy(*m_database, study, objects, m_box);
         m_notices.databaseChanged();
     }

@@ -468,6 +468,37 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
+// Pseudonymised copies keep the UIDs of their original.
+TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    for (const QString& file : phantom.write(installation.path("import"))) ImportFileToDatabase(file, false);
+    const QString stored = Archive::Instance().Row(phantom.studyUid)->PatientName;
+    phantom.patientName = "Anonymous^7";
+    phantom.patientId = "ANON-7";
+    phantom.write(installation.path("copy"));
+    Write("Holm^Ida", "1", "copy/other");
+    const auto open = [&] {
+        form->ScanFolder({installation.path("copy")});
+        ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
+        List().TickAll(true);
+        form->ViewerButtonClick();
+    };
+    PreparedAnswers answers;
+    open();
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida"); }));
+    EXPECT_TRUE(until([&] { return !form->Parts().progress->IsActive(); }));
+    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Details().first().contains("Stored here as " + stored + ", PH-0001"));
+    EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, stored);
+
+    answers.Press(QMessageBox::Yes);
+    open();
+    ASSERT_TRUE(until([&] { return Opened().size() == 2; }));
+    EXPECT_TRUE(until([&] { return !form->Parts().progress->IsActive(); }));
+    EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
+}
+
 TEST_F(Browser, AStudyOfADiscOpensWithItsFirstImages) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 150;
@@ -1138,6 +1169,7 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
     const QStringList cases[] = {{"/g", installation.path("missing.gdt")},
                                  {"/g", write("nobody.gdt", "")},
                                  {"/g", write("many.gdt", "B")},
+                                 {"/g", write("another.gdt", "AB 12\r\n0133101Berg\r\n017310301011950")},
                                  {"/suid", "1.2.3.4"},
                                  {"/pid", "AB"},
                                  {"/load", "/no/such/share"},
@@ -1154,6 +1186,8 @@ TEST_F(Browser, ACallThatOpensNothingLeavesNobodyOnTheScreen) {
         EXPECT_TRUE(until([&] { return Opened().isEmpty(); })) << parameters.join(' ').toStdString();
         if (parameters[1 % parameters.size()].endsWith("many.gdt"))
             EXPECT_EQ(List().Count(), 3) << "to choose from";
+        else if (parameters[1 % parameters.size()].endsWith("another.gdt"))
+            EXPECT_TRUE(event->text().contains("is that of Holm, Ida")) << event->text().toStdString();
         else
             EXPECT_EQ(List().Count(), 0) << parameters.join(' ').toStdString();
         EXPECT_EQ(form->minimumSizeHint().width(), width) << "no text widens the window";

@@ -318,14 +318,15 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     });
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
-    const auto import = [&](const QString& name, int size = 0) {
+    PlacingOptions options{archive.boxFolder, false};
+    const auto import = [&](const QString& name, int size = 0, int first = 0) {
         phantom.patientName = name;
         phantom.patientId = name.left(1);
         bool isStored = true;
-        for (const QString& file : phantom.write(archive.installation.path("source"))) {
+        for (const QString& file : phantom.write(archive.installation.path("source")).mid(first)) {
             if (size > 0) QFile::resize(file, size);
-            archive.database.Filename = file;
-            isStored = archive.database.RegisterImage() && isStored;
+            const std::optional<PlacedFile> placed = PlaceFile(file, options);
+            isStored = placed && EnterRows(*placed) && isStored;
         }
         return isStored;
     };
@@ -340,6 +341,13 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     };
     ASSERT_TRUE(import("Doe^John"));
     archive.database.UpdateLockFlag(phantom.studyUid, true);
+    EXPECT_FALSE(import("Roe^Jane"));
+    EXPECT_EQ(names(), QStringList({"Doe^John", "Doe^John", "Doe^John"})) << "nobody has agreed";
+    options.mayChangePatient = {phantom.studyUid};
+    ASSERT_TRUE(import("Roe^Jane", 0, 1));
+    EXPECT_EQ(names(), QStringList({"Doe^John", "Doe^John", "Roe^Jane"})) << "one image, not the study";
+    EXPECT_EQ(warnings.filter("another patient").size(), 1);
+    warnings.clear();
     ASSERT_TRUE(import("Roe^Jane"));
     EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
     EXPECT_EQ(archive.look("SELECT locked FROM study"), QStringList("1"));

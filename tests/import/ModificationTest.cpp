@@ -241,6 +241,46 @@ TEST_F(Modification, WhatComesLaterGetsTheNewNameToo) {
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
 }
 
+TEST_F(Modification, AnotherPatientInheritsNothing) {
+    constexpr TTagArray comment{0x0020, 0x4000}, weight{0x0010, 0x1030}, address{0x0010, 0x1040},
+        items{0x0008, 0x1140};
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    const QStringList files = phantom.write(installation.path("known"));
+    for (const QString& file : files) {
+        TdcmHdrObj object;
+        object.SetReadPixelData(true);
+        object.SetWriteWithPreamble(true);
+        object.ReadDCMHeader(file);
+        for (const TTagArray tag : {comment, weight, address}) object.AddTag(tag, "80");
+        object.AddSequence(items)->AddItem()->AddTag(Tag::PatientName, "Former^Name");
+        ASSERT_TRUE(object.WriteDCMHeader(file, true));
+    }
+    const auto correct = [&](const QString& name, const QString& id) {
+        ModificationOrder correction = order(name);
+        correction.studyUid = correction.newStudyUid = phantom.studyUid;
+        correction.elements[1].text = id;
+        ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+    };
+    const auto values = [&](int slice) {
+        const TdcmHdrObj object(Archive::Instance().Box().imageFile(phantom.studyUid, phantom.seriesUid,
+                                                                    phantom.sopInstanceUid(slice)));
+        QStringList found;
+        for (const TTagArray tag : {Tag::PatientName, comment, weight, address, Tag::StudyDescription})
+            found << object.ReadTagValue(tag);
+        const TdcmHdrObj* item = object.GetSubSequenceItem(items, 1);
+        return found << (item ? item->ReadTagValue(Tag::PatientName) : "no item");
+    };
+    ImportFileToDatabase(files[0], false);
+    correct("Phantom^Anne", phantom.patientId);
+    EXPECT_EQ(values(0), QStringList({"Phantom^Anne", "80", "80", "80", "Phantom study", "Former^Name"}));
+    correct("Berg^Ole", "77");
+    const QStringList other{"Berg^Ole", "", "", "", "Phantom study", ""};
+    EXPECT_EQ(values(0), other);
+    ImportFileToDatabase(files[1], false);
+    EXPECT_EQ(values(1), other) << "it came late";
+}
+
 TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
     first.slices = 10;
     const QStringList more = first.write(installation.path("more")).mid(4);

@@ -227,6 +227,34 @@ TEST_F(StagedFilesTest, TheWindowOfAPhotographBecomesPartOfIt) {
     EXPECT_NE(RenderView(StateOfFile(FrameKey{file}), {}), RenderView(seen, {}));
 }
 
+TEST_F(StagedFilesTest, AnotherPatientInheritsNoCommentsAndNoNamesInItems) {
+    constexpr TTagArray comment{0x0020, 0x4000}, items{0x0008, 0x1140};
+    const QString file = StagedPicture(), final = folder.path("final.dcm");
+    TdcmHdrObj object;
+    object.SetReadPixelData(true);
+    object.SetWriteWithPreamble(true);
+    object.ReadDCMHeader(file);
+    object.AddTag(Tag::PatientName, "Doe^John");
+    object.AddTag(comment, "seen before");
+    TdcmHdrObj* item = object.AddSequence(items)->AddItem();
+    item->AddTag(Tag::PatientName, "Doe^John");
+    item->AddTag(Tag::ReferencedSOPInstanceUID, "1.2.3");
+    ASSERT_TRUE(object.WriteDCMHeader(file, true));
+    for (const char* name : {"Doe^John", "Roe^Jane"}) {
+        WriteFinalObject({.staged = file,
+                          .target = final,
+                          .characterSet = "ISO_IR 100",
+                          .elements = {{Tag::PatientName, name}}});
+        const TdcmHdrObj written(final);
+        const bool isSame = object.ReadTagValue(Tag::PatientName) == name;
+        EXPECT_EQ(written.ReadTagValue(Tag::PatientName), name);
+        EXPECT_EQ(written.TagExists(comment), isSame);
+        const TdcmHdrObj* kept = written.GetSubSequenceItem(items, 1);
+        ASSERT_TRUE(kept);
+        EXPECT_EQ(kept->TagExists(Tag::PatientName), isSame);
+    }
+}
+
 TEST_F(StagedFilesTest, ChangesCanBeTakenBackOneByOne) {
     const QString file = StagedPicture();
     ASSERT_TRUE(KeepFirstVersion(file));

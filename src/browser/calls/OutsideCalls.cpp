@@ -19,6 +19,7 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
+#include "database/PatientDifferences.h"
 #include "imageview/ReadingData.h"
 #include "import/StagedFiles.h"
 #include "picture/RenderView.h"
@@ -27,6 +28,7 @@
 #include "ui/ImageUtils.h"
 #include "ui/controls/FoldPanel.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/ViewerForm.h"
@@ -158,6 +160,15 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
     m_browser->SearchExactly(keys);
     const int found = parts.list->Count();
     if (found == 0) return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
+    // An ID that was typed wrong, or that two systems have given, is somebody else's.
+    for (const TStudyInfo& study : parts.list->Studies())
+        if (patient && PatientDifferences(*patient, study) > 1)
+            return ShowList(CallEnd::List,
+                            FillPlaceholders(TNyLocalize::Localize("CallOfAnother",
+                                                                   "The call is for %s, but this patient ID "
+                                                                   "is that of %s"),
+                                             {NameAndBirthDate(*patient), NameAndBirthDate(study)}),
+                            append);
     if (patient && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return ShowList(CallEnd::List,
                         TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")

@@ -55,11 +55,11 @@ FileTakeOver::~FileTakeOver() {
     Cancel();
 }
 
-void FileTakeOver::Start(const QStringList& files, std::function<void(const Result&)> then,
-                         const Ahead& ahead) {
+void FileTakeOver::Start(const QStringList& files, const QStringList& mayChangePatient,
+                         std::function<void(const Result&)> then, const Ahead& ahead) {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     const PlacingOptions options{info->GetServerSettings()->ImageBoxDir,
-                                 !info->GetCustomSettings()->NoTSConversionOnImport};
+                                 !info->GetCustomSettings()->NoTSConversionOnImport, false, mayChangePatient};
     m_then = std::move(then);
     m_ahead = ahead;
     m_aheadLeft = ahead.count;

@@ -29,8 +29,9 @@ public:
         int count = 0;
         std::function<void()> then;
     };
-    /// One run at a time. `then` is called once, on the UI thread.
-    void Start(const QStringList& files, std::function<void(const Result&)> then, const Ahead& ahead);
+    /// One run at a time. `then` is called once, on the UI thread. `mayChangePatient`: see PlacingOptions.
+    void Start(const QStringList& files, const QStringList& mayChangePatient,
+               std::function<void(const Result&)> then, const Ahead& ahead);
     /// What is in the database stays there.
     void Cancel();
 

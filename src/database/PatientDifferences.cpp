@@ -1,0 +1,34 @@
+#include "database/PatientDifferences.h"
+
+#include "database/ModifiedCopy.h"
+#include "database/StudyInfo.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+
+int PatientDifferences(const TStudyInfo& a, const TStudyInfo& b) {
+    const auto differ = [](const QString& one, const QString& other) {
+        return !one.isEmpty() && !other.isEmpty() && one != other;
+    };
+    const auto name = [](const TStudyInfo& study) {
+        return TStudyInfo::NormalizedPatientName(PNToDisplayName(study.PatientName)).simplified();
+    };
+    const std::optional<QDate> birth = a.BirthDay(), otherBirth = b.BirthDay();
+    return differ(name(a), name(b)) +
+           differ(a.PatientID.trimmed().toUpper(), b.PatientID.trimmed().toUpper()) +
+           (birth && otherBirth && birth != otherBirth);
+}
+
+int PatientDifferences(const TdcmHdrObj& object, const QList<ModifiedElement>& values) {
+    constexpr std::pair<TTagArray, QString TStudyInfo::*> identity[] = {
+        {Tag::PatientName, &TStudyInfo::PatientName},
+        {Tag::PatientID, &TStudyInfo::PatientID},
+        {Tag::PatientsBirthDate, &TStudyInfo::PatientBD}};
+    TStudyInfo before, after;
+    for (const auto& [tag, member] : identity) {
+        before.*member = object.ReadTagValue(tag);
+        for (const ModifiedElement& value : values)
+            if (value.tag == tag) after.*member = value.text;
+    }
+    return PatientDifferences(before, after);
+}
