@@ -223,7 +223,7 @@ void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies, boo
 }
 
 void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
-    if (!append && !justRetrieve()) m_parts.viewer->ClearViewer();
+    const bool replaces = !append && !justRetrieve();
     const int number = FOpeningNumber;
     const auto isOpen = std::make_shared<bool>(false);
     const Then open = [this, studies, number, append, isOpen](const TArrStudyInfo& local) {
@@ -235,9 +235,11 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
         if (justRetrieve()) return;
         WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
     };
-    if (!TakesFilesOver()) return MakeLocal(studies, open);
-    const bool wantsAll = m_inMammography || justRetrieve();
-    TakeOver(studies, open, wantsAll ? Then() : open);
+    const bool takesOver = TakesFilesOver(), wantsAll = m_inMammography || justRetrieve();
+    // Who cancels keeps what is shown.
+    if (takesOver && !TakeOver(studies, open, wantsAll ? Then() : open)) return;
+    if (replaces) m_parts.viewer->ClearViewer();
+    if (!takesOver) MakeLocal(studies, open);
 }
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
@@ -295,8 +297,8 @@ bool StudyOpening::TakesFilesOver() const {
 
 void StudyOpening::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
     if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
-    if (TakesFilesOver()) return TakeOver(studies, then, {});
-    then(studies);
+    if (!TakesFilesOver()) return then(studies);
+    TakeOver(studies, then);
 }
 
 void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
@@ -406,10 +408,11 @@ QStringList StudyOpening::MayChangePatient(TArrStudyInfo& studies) const {
     return {};
 }
 
-void StudyOpening::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages) {
-    if (!MayBegin()) return;
+bool StudyOpening::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages) {
+    if (!MayBegin()) return false;
     const QStringList mayChangePatient = MayChangePatient(studies);
-    if (studies.isEmpty()) return;
+    // Other work may have begun while the user was asked.
+    if (studies.isEmpty() || !MayBegin()) return false;
     QStringList files;
     TStudyInfoHelper::GetCheckedFilenames(studies, files);
     if (files.isEmpty()) {
@@ -418,10 +421,10 @@ void StudyOpening::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
         ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NoDicomFiles),
                                      .details = titles.join('\n'),
                                      .type = QMessageBox::Warning});
-        return;
+        return false;
     }
     FileTakeOver::Ahead ahead{putAhead(studies, files), {}};
-    if (withFirstImages)
+    if (withFirstImages && mayChangePatient.isEmpty())  // else it would open under the former name
         ahead.then = [this, studies, withFirstImages] {
             const TArrStudyInfo local = LocalRows(studies);
             if (local.size() == studies.size()) withFirstImages(local);
@@ -464,9 +467,13 @@ void StudyOpening::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
                                     failed.mid(0, 10).join('\n') + more,
                          .type = QMessageBox::Warning});
         }
-        then(LocalRows(studies));
+        TArrStudyInfo local = LocalRows(studies);
+        // What was refused can be another form of a stored image: then none is missing here.
+        for (TStudyInfo& study : local) study.Partial = study.Partial || !failed.isEmpty();
+        then(local);
     };
     m_takeOver.Start(files, mayChangePatient, ended, ahead);
+    return true;
 }
 
 void StudyOpening::TakenOver(const TArrStudyInfo& studies, bool inPart) {

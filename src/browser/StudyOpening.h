@@ -33,8 +33,8 @@ public:
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
     /// something to see of every study. Asks before stored images become another patient's; studies for which
-    /// the answer is no stay where they are.
-    void TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
+    /// the answer is no stay where they are. False when nothing begins; the user knows why.
+    bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
 
     /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
     void RetrieveEnded(const TDCMNetThrdClass& job);

@@ -153,8 +153,8 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
 
 // One image with another name does not take its study along. A device's complete resend does: with its last
 // image the oldest row is one of its own, as replaced rows are entered anew. What was made here is not
-// resent.
-bool hasImagesOfAnother(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+// resent. Returns whose the study stays.
+std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     Query oldest(file,
                  "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
                  "WHERE study_iuid = ? AND sop_iuid <> ? "
@@ -164,13 +164,15 @@ bool hasImagesOfAnother(DatabaseFile& file, const TStudyInfo& study, const QStri
                  "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
                  "ORDER BY image.rowid LIMIT 1");
     oldest << study.StudyInstanceUID.trimmed() << study.Series.first().Images.first().SopInstUID.trimmed();
-    if (!oldest.next()) return false;
+    if (!oldest.next()) return {};
     QString series, sop;
     oldest >> series >> sop;
     const ImageBox box(path + "/../../..");
     TStudyInfo other;
-    return THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) &&
-           PatientDifferences(study, other) > 0;
+    if (!THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) ||
+        (PatientDifferences(study, other) == 0 && !LeavesOutPatient(study, other)))
+        return {};
+    return other;
 }
 
 // An object whose content has changed: image and series are then those of the new one, study and patient,
@@ -180,10 +182,12 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     const QString uid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();
     const StudyMarks marks = marksOf(file, uid);
-    const bool isOfAnother = hasImagesOfAnother(file, study, path);
+    const std::optional<TStudyInfo> other = otherPatient(file, study, path);
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
-    if (!isOfAnother) (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
+    (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
+    // Anew: files get their places before their rows, so one of several can have changed the study already.
+    if (other) insertStudy(file, *other, insertPatient(file, *other));
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);
     ObjectRows::removePatientWithoutStudy(file, marks.patient);

@@ -6,17 +6,30 @@
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
 
+namespace {
+
+QString nameOf(const TStudyInfo& study) {
+    return TStudyInfo::NormalizedPatientName(PNToDisplayName(study.PatientName)).simplified();
+}
+
+QString idOf(const TStudyInfo& study) {
+    return study.PatientID.trimmed().toUpper();
+}
+
+}  // namespace
+
 int PatientDifferences(const TStudyInfo& a, const TStudyInfo& b) {
     const auto differ = [](const QString& one, const QString& other) {
         return !one.isEmpty() && !other.isEmpty() && one != other;
     };
-    const auto name = [](const TStudyInfo& study) {
-        return TStudyInfo::NormalizedPatientName(PNToDisplayName(study.PatientName)).simplified();
-    };
     const std::optional<QDate> birth = a.BirthDay(), otherBirth = b.BirthDay();
-    return differ(name(a), name(b)) +
-           differ(a.PatientID.trimmed().toUpper(), b.PatientID.trimmed().toUpper()) +
+    return differ(nameOf(a), nameOf(b)) + differ(idOf(a), idOf(b)) +
            (birth && otherBirth && birth != otherBirth);
+}
+
+bool LeavesOutPatient(const TStudyInfo& object, const TStudyInfo& stored) {
+    return (nameOf(object).isEmpty() && !nameOf(stored).isEmpty()) ||
+           (idOf(object).isEmpty() && !idOf(stored).isEmpty()) || (!object.BirthDay() && stored.BirthDay());
 }
 
 int PatientDifferences(const TdcmHdrObj& object, const QList<ModifiedElement>& values) {

@@ -195,12 +195,18 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             placed.study = *stored;
             return placed;
         }
-        if (stored && !options.isOwnWork && !corrected.isNeeded() &&
-            PatientDifferences(*stored, placed.study) > 0 &&
-            !options.mayChangePatient.contains(placed.study.StudyInstanceUID)) {
+        const bool mayChangePatient =
+            options.isOwnWork || options.mayChangePatient.contains(placed.study.StudyInstanceUID);
+        if (stored && !mayChangePatient && !corrected.isNeeded() &&
+            PatientDifferences(*stored, placed.study) > 0) {
             log->LogError("Refused: " + fileName + " is another patient's than the stored " + placed.path,
                           source);
             return {};
+        }
+        if (stored && !mayChangePatient && LeavesOutPatient(placed.study, *stored)) {
+            log->Log(LOG_WARNING, source, "Is not replaced by a copy that leaves out whose it is: " + placed.path);
+            placed.study = *stored;
+            return placed;
         }
         placed.isReplacement = stored != placed.study;
     }

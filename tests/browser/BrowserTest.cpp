@@ -491,10 +491,16 @@ TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     EXPECT_EQ(answers.Asked().size(), 1);
     EXPECT_TRUE(answers.Details().first().contains("Stored here as " + stored + ", PH-0001"));
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, stored);
+    QDir(installation.path("copy/other")).removeRecursively();
+    open();
+    EXPECT_EQ(answers.Asked().size(), 2);
+    EXPECT_FALSE(form->Parts().progress->IsActive());
+    EXPECT_EQ(Opened(), QStringList("Holm, Ida")) << "who cancels keeps what is shown";
 
     answers.Press(QMessageBox::Yes);
     open();
-    ASSERT_TRUE(until([&] { return Opened().size() == 2; }));
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("Anonymous, 7"); }))
+        << Opened().join('\n').toStdString();
     EXPECT_TRUE(until([&] { return !form->Parts().progress->IsActive(); }));
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
 }
@@ -822,6 +828,24 @@ TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
     ASSERT_TRUE(until([&] { return isKept.has_value(); }));
     EXPECT_TRUE(*isKept);
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 2);
+
+    // One image of a stored study bears another name: it is in this mail alone.
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    for (const QString& file : phantom.write(installation.path("mixed"))) ImportFileToDatabase(file, false);
+    const QString mixed = received->NewFolder();
+    ASSERT_TRUE(QFile::copy(phantom.write(installation.path("mixed"))[0], mixed + "1"));
+    phantom.patientName = "Other^Name";
+    ASSERT_TRUE(QFile::copy(phantom.write(installation.path("mixed"))[1], mixed + "2"));
+    isFound.reset();
+    received->ScanReceivedFiles(mixed, [&](bool found) { isFound = found; });
+    ASSERT_TRUE(until([&] { return isFound.has_value(); }));
+    PreparedAnswers answers;
+    isKept.reset();
+    received->KeepReceivedStudies([&](bool kept) { isKept = kept; });
+    ASSERT_TRUE(until([&] { return isKept.has_value(); }));
+    EXPECT_FALSE(*isKept);
+    EXPECT_EQ(answers.Asked().size(), 1) << answers.Asked().join('\n').toStdString();
 }
 
 TEST_F(Browser, ADamagedKeyLocksItsOwnFolderOnly) {

@@ -374,6 +374,35 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     TLogger::getInstance()->SetOnLogNotify(nullptr);
 }
 
+TEST(Registration, AFewImagesWithAnotherNameOrNoneLeaveTheStudysName) {
+    TestArchive archive;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 4;
+    const auto import = [&](const QString& name, int count) {
+        phantom.patientName = name;
+        phantom.patientId = name.left(1);
+        QList<PlacedFile> placed;
+        for (const QString& file : phantom.write(archive.installation.path("source")).first(count))
+            placed << *PlaceFile(file, {archive.boxFolder, false, false, {phantom.studyUid}});
+        return EnterRows(placed).isEmpty();
+    };
+    ASSERT_TRUE(import("Doe^John", 4));
+    // Their files lie in the study before the first of their rows.
+    ASSERT_TRUE(import("Roe^Jane", 2));
+    EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
+    ASSERT_TRUE(import("", 1));
+    EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
+    ASSERT_TRUE(import("Roe^Jane", 4));
+    EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Roe^Jane"));
+
+    phantom.patientName = "^^^^";
+    phantom.patientId.clear();
+    const auto placed = PlaceFile(phantom.write(archive.installation.path("source"))[0], {archive.boxFolder});
+    ASSERT_TRUE(placed);
+    EXPECT_FALSE(placed->isReplacement);
+    EXPECT_EQ(TdcmHdrObj(placed->path).ReadTagValue(Tag::PatientName), "Roe^Jane");
+}
+
 TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
     TestArchive archive;
     Phantom phantom(Phantom::CT);
