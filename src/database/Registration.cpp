@@ -204,7 +204,8 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             return {};
         }
         if (stored && !mayChangePatient && LeavesOutPatient(placed.study, *stored)) {
-            log->Log(LOG_WARNING, source, "Is not replaced by a copy that leaves out whose it is: " + placed.path);
+            log->Log(LOG_WARNING, source,
+                     "Is not replaced by a copy that leaves out whose it is: " + placed.path);
             placed.study = *stored;
             return placed;
         }
