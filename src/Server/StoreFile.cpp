@@ -335,18 +335,18 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
         SCP_LOG(INFO, data.associationId, name << "already exists (not saved again)");
         return false;
     }
-    const bool isCorrected = m_database->Keeps(data.fileName);
-    if (!isWhole(data.fileName)) {
-        // The sender has an older content: it must not come back unseen.
-        if (isCorrected)
+    const bool isStoredWhole = isWhole(data.fileName);
+    if (m_database->Keeps(data.fileName)) {
+        // The sender has an older content: it must not come back unseen. Some objects were never whole.
+        if (!isStoredWhole && isWhole(data.structure))
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Corrected here, and damaged since: delete it first");
-        SCP_LOG(WARN, data.associationId, name << "was damaged (saved again)");
-        return true;
-    }
-    if (isCorrected) {
         SCP_LOG(WARN, data.associationId, name << "was corrected here (not replaced by what was received)");
         return false;
+    }
+    if (!isStoredWhole) {
+        SCP_LOG(WARN, data.associationId, name << "was damaged (saved again)");
+        return true;
     }
     if (!isWhole(data.structure))
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");

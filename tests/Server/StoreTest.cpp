@@ -609,6 +609,22 @@ TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
     EXPECT_EQ(server.log().count("was corrected here"), 5);
 }
 
+// Some devices send images without pixels.
+TEST_F(StoreTest, WhatWasNeverWholeIsNotDamagedByItsCorrection) {
+    const QString file = phantom(Phantom(Phantom::CT))[0];
+    const QuorinProcess server;
+    DcmFileFormat object;
+    ASSERT_TRUE(object.loadFile(file.toUtf8().constData()).good());
+    object.getDataset()->findAndDeleteElement(DCM_PixelData);
+    for (const char* name : {"Right^Rita", "Former^Name"}) {
+        object.getDataset()->putAndInsertString(DCM_PatientName, name);
+        ASSERT_TRUE(object.saveFile(file.toUtf8().constData()).good());
+        EXPECT_EQ(server.send({file}), 0) << server.log().toStdString();
+        QFile(QFileInfo(server.storedFiles()[0]).path() + "/.corrected").open(QFile::WriteOnly);
+    }
+    EXPECT_EQ(stringValue(server.storedFiles()[0], DCM_PatientName), "Right^Rita");
+}
+
 TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
     for (const bool isUltrasound : {false, true}) {
         Phantom device(isUltrasound ? Phantom::Ultrasound : Phantom::CT);
