@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMenuBar>
 #include <QProcess>
 #include <QPushButton>
 #include <QScrollBar>
@@ -296,6 +297,19 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
     key(Qt::Key_3);
     EXPECT_EQ(width(1), 1400) << "what another window has covered is not meant either";
+}
+
+TEST_F(Reading, EscapeFromAMenuGivesTheKeysBack) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    auto* bar = form->findChild<QMenuBar*>();
+    QTest::mouseClick(bar, Qt::LeftButton, {}, bar->actionGeometry(bar->actions().first()).center());
+    ASSERT_TRUE(Until([] { return QApplication::activePopupWidget(); }));
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    form->activateWindow();
+    ASSERT_TRUE(Until([&] { return Parts().views.hasFocus(); }));
+    key(Qt::Key_End);
+    EXPECT_TRUE(comesTo(4));
 }
 
 // --- views together

@@ -136,6 +136,7 @@ bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
     if ((event->type() == QEvent::Hide && isMenuOrDialog(watched)) ||
         (event->type() == QEvent::WindowActivate && watched == &m_parts.window))
         m_parts.navigation.WindowHasClosed();
+    if (event->type() == QEvent::Hide && qobject_cast<QMenu*>(watched)) leaveMenuBar();
     if (event->type() == QEvent::InputMethod || event->type() == QEvent::InputMethodQuery)
         return compose(watched, event);
     const bool asked = event->type() == QEvent::ShortcutOverride;
@@ -176,6 +177,15 @@ bool ViewerKeys::compose(QObject* watched, QEvent* event) {
     else
         QApplication::sendEvent(text, event);
     return true;
+}
+
+// Escape leads from a menu into the bar, which would take the next keys, also words for a report.
+void ViewerKeys::leaveMenuBar() {
+    const auto leave = [this] {
+        if (!QApplication::activePopupWidget() && qobject_cast<QMenuBar*>(m_parts.window.focusWidget()))
+            m_parts.views.setFocus();
+    };
+    QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);  // the next menu may open
 }
 
 // Whoever has typed goes on reading: once the field has taken the key, the next ones are the viewer's.

@@ -41,6 +41,7 @@ private:
     QString useOf(const QKeySequence& key) const;
     bool isActive() const;
     bool lightBoxIsActive() const;
+    void leaveMenuBar();
     void returnFrom(QObject* field, int key);
     bool isOurs(const QKeyEvent& event) const;
     QWidget* textField() const;
