@@ -8,6 +8,8 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/ImageBox.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "platform/Rights.h"
 
 namespace {
@@ -85,8 +87,11 @@ void DeletedFiles::settle(const ImageBox& box,
         for (const QString& file : std::as_const(files)) {
             const QString place = box.folder() + file.mid(runFolder.size());
             const ImageBox::Uids uids = box.uidsOf(place);
-            const bool ofStudy = uids.sop.isEmpty();  // a presentation state beside the series
-            if (isRegistered(uids.study, ofStudy ? QString() : uids.sop)) complete &= putBack(file, place);
+            const QString sop =
+                uids.sop.isEmpty()  // a presentation state beside the series: a copy of its object
+                    ? TdcmHdrObj(file).ReadTagValue(Tag::SOPInstanceUID)
+                    : uids.sop;
+            if (isRegistered(uids.study, sop)) complete &= putBack(file, place);
         }
         if (complete) eraseInBackground(runFolder, box.folder());
     }

@@ -92,7 +92,7 @@ void TdView::UnloadPixelData() {
     m_files = nullptr;
     m_loadedImageNumber = 0;
     SetSynchronize(false);
-    clearPicture();
+    ClearPicture();
     m_layers = MakeLayers(&CacheList);  // they hold the last picture
     UpdateScrollBar();
     SetToolCursor();
@@ -107,17 +107,18 @@ void TdView::leaveImage(const LoadedImage* next) {
     lockSidebars();
 }
 
-void TdView::clearPicture() {
+void TdView::ClearPicture() {
     leaveImage(nullptr);
     if (m_document) m_document->hide();
     m_display.Show(nullptr);
     m_announced.reset();
     m_marking->ImageChanged();
+    for (TdView* tile : Tiles()) tile->ClearPicture();
     update();
 }
 
 void TdView::clearLatePicture() {
-    if (m_loading) clearPicture();
+    if (m_loading) ClearPicture();
 }
 
 void TdView::UpdateView() {
@@ -188,7 +189,7 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
 
 void TdView::showDocument(const LoadedImagePtr& image) {
     SetTiling(1, 1);  // the tiles would go on showing the images before
-    clearPicture();
+    ClearPicture();
     m_display.Show(image);
     if (!m_document) {
         m_document = new DocumentPanel(this);

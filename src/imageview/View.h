@@ -71,6 +71,8 @@ public:
     void UpdateView();
     void ReloaddView();
     void UnloadPixelData();
+    /// Takes the picture away, of all tiles, until the next one is there.
+    void ClearPicture();
     bool IsLoading() const { return m_loading; }
 
     const ViewState& State() const { return m_display.State(); }
@@ -203,7 +205,6 @@ private:
     void showFiltered(const LoadedImagePtr& image);
     void present(const LoadedImagePtr& image, const PixelFramePtr& picture);
     void showDocument(const LoadedImagePtr& image);
-    void clearPicture();
     void clearLatePicture();
     void leaveImage(const LoadedImage* next);
     void zoomStep(int percent);

@@ -35,20 +35,27 @@ QString freeStateName(const QString& folder, const QString& wanted, QSet<QString
     return name;
 }
 
-// The objects of the order's series, and the presentation states in the study's folder that belong to them.
+// The objects of the order's series, and this suite's presentation states that speak of them: objects of
+// another series, and their copies in the study's folder.
 QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
     if (!order.files.isEmpty()) return order.files;
-    QStringList files;
+    QStringList files, states;
+    QSet<QString> seriesOfStates;
+    for (const QString& state : box.presentationStates(order.studyUid)) {
+        const TdcmHdrObj header(state);
+        seriesOfStates << header.ReadTagValue(Tag::SeriesInstanceUID);
+        if (SpeaksOfOrder(header, order)) states << state;
+    }
     QDirIterator images(box.studyFolder(order.studyUid), {"*.dcm"}, QDir::Files,
                         QDirIterator::Subdirectories);
-    while (images.hasNext())
-        if (const QString file = images.next();
-            order.series.isEmpty() || order.series.contains(box.uidsOf(file).series))
+    while (images.hasNext()) {
+        const QString file = images.next(), series = box.uidsOf(file).series;
+        if (order.series.isEmpty() || order.series.contains(series) ||
+            (seriesOfStates.contains(series) && SpeaksOfOrder(TdcmHdrObj(file), order)))
             files << file;
+    }
     files.sort();
-    for (const QString& state : box.presentationStates(order.studyUid))
-        if (SpeaksOfOrder(TdcmHdrObj(state), order)) files << state;
-    return files;
+    return files + states;
 }
 
 // As people find them: "Series 2, image 17".
@@ -149,6 +156,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const ImageBox& box = Archive::Instance().Box();
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
+    const bool isOtherStudy = order.newStudyUid != order.studyUid;
     DamagedFiles damaged;
     CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
@@ -162,15 +170,17 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         const TdcmHdrObj header(file);
         CorrectionNotes::Learn(header, formerNames);
         if (order.anonymizer) order.anonymizer->Learn(header);
-        if (!order.makeNewUids) continue;
         const QString series = header.ReadTagValue(Tag::SeriesInstanceUID),
                       sop = header.ReadTagValue(Tag::SOPInstanceUID);
-        if (!order.newUids.contains(series)) order.newUids[series] = GenerateUID(3);
-        if (!order.newUids.contains(sop)) order.newUids[sop] = GenerateUID(4);
+        // The states of the other series keep theirs, and a series belongs to one study.
+        const bool leavesItsSeries =
+            isOtherStudy && !order.series.isEmpty() && !order.series.contains(series);
+        if ((order.makeNewUids || leavesItsSeries) && !order.newUids.contains(series))
+            order.newUids[series] = GenerateUID(3);
+        if (order.makeNewUids && !order.newUids.contains(sop)) order.newUids[sop] = GenerateUID(4);
     }
     const ModifiedCopies copies(order);
     const QString states = box.studyFolder(order.newStudyUid);
-    const bool isOtherStudy = order.newStudyUid != order.studyUid;
     QSet<QString> taken;
     QHash<QString, QString> names;  // of states: the object and its copy in the study's folder share one
     for (const QString& file : std::as_const(sources)) {

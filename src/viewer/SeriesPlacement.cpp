@@ -47,7 +47,10 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
     image = std::clamp(image, 0, int(files->entries.size()) - 1);
 
     const SeriesPlace before = PlaceOf(view);
-    if (before.studyUid != place.studyUid) emit StudyComes(view, place.studyUid);
+    if (before.studyUid != place.studyUid) {
+        view->ClearPicture();  // else what holds for the new study would be recorded for the series before
+        emit StudyComes(view, place.studyUid);
+    }
     m_places.insert(view, place);
     m_cleared.remove(view);
     view->FLoadedStudyNumber = m_studies.IndexOf(place.studyUid);

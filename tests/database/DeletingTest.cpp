@@ -13,6 +13,8 @@
 #include "database/DiscReserve.h"
 #include "database/ImageBox.h"
 #include "database/StudyReading.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 
 namespace {
 
@@ -125,6 +127,23 @@ TEST_F(Deleting, RestoresWhatAKilledProgramPutAside) {
     archive.connection.SetImageBoxDir(archive.boxFolder);
     EXPECT_EQ(stock(), "5 files, 5 rows");
     EXPECT_TRUE(QFile::exists(archive.pathOf(TestArchive::object(1, 2, 2))));
+}
+
+TEST_F(Deleting, AStoredFindingStaysDeletedWhenTheProgramIsKilledMeanwhile) {
+    const QString folder = archive.boxFolder + TestArchive::studyUid(1) + '/',
+                  aside = archive.boxFolder + ".deleted/run/" + TestArchive::studyUid(1) + '/';
+    ASSERT_TRUE(QDir().mkpath(aside));
+    for (const auto& [name, object] :
+         {std::pair{"PS0.pre", "1.2.3.1.9.9"}, std::pair{"PS1.pre", "1.2.3.1.1.1"}}) {
+        TdcmHdrObj state;
+        state.AddTag(Tag::SOPInstanceUID, object);
+        state.SetWriteWithPreamble(true);
+        ASSERT_TRUE(state.SaveAsDicom(aside + name));
+    }
+    archive.connection.SetImageBoxDir({});
+    archive.connection.SetImageBoxDir(archive.boxFolder);
+    EXPECT_FALSE(QFile::exists(folder + "PS0.pre")) << "its row has gone";
+    EXPECT_TRUE(QFile::exists(folder + "PS1.pre"));
 }
 
 TEST_F(Deleting, SparesLockedAndRecentStudies) {

@@ -181,6 +181,12 @@ TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     const ImageBox& box = Archive::Instance().Box();
     EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it speaks of the first series only
     EXPECT_TRUE(box.presentationStates(first.studyUid).isEmpty());
+    const QString states =
+        TdcmHdrObj(box.presentationStates("1.2.3.4.5").value(0)).ReadTagValue(Tag::SeriesInstanceUID);
+    EXPECT_EQ(Archive::Instance().ImagesOf("1.2.3.4.5", states).size(), 1) << "its object comes along";
+    EXPECT_NE(states, first.seriesUid + ".9")
+        << "in a series of its own: others may have stayed in the former one";
+    EXPECT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 1);
 
     ModificationOrder merge = order(first.patientName);
     merge.studyUid = "1.2.3.4.5";

@@ -53,6 +53,17 @@ TEST(MeasurementStore, GesturesAreUndoneInOneStepAndKeepTheirPlace) {
     EXPECT_EQ(store.At(first)->points.first(), QPoint(9, 9));
 }
 
+TEST(MeasurementStore, AStepPassesOverWhatAnotherStudysStepHasTaken) {
+    MeasurementStore store;
+    store.SetStudy("first");
+    const auto line = store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));
+    store.SetStudy("second");
+    store.Remove({line});
+    store.SetStudy("first");
+    store.Undo().undo();
+    EXPECT_TRUE(store.IsEmpty());
+}
+
 TEST(MeasurementStore, ACalibrationGoesWithItsLineOnly) {
     MeasurementStore store;
     const auto plain = store.Add(distanceEntry("1", 1, {0, 0}, {1, 1}));

@@ -177,6 +177,34 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     EXPECT_EQ(moved[0].points.first(), QPointF(6, 6));
 }
 
+// Other programs write such files, and whoever receives one must be able to open the study.
+TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
+    Open(phantom);
+    state.SetWindow(Image(0), {40, 400});
+    state.SetTurn(Image(0), {false, false, 30});
+    state.SetFieldOfView(Image(0), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});
+    MeasurementStore store;
+    MeasurementEntry polygon = Distance(0);
+    polygon.kind = Measurement::Polygon;  // with two corners
+    store.Add({polygon, Distance(1)});
+    state.AddMeasurements(store);
+    TdcmHdrObj file(Save(state));
+    for (const char* value : {"nan", "inf", "-inf"}) {
+        file.AddTag(PRTag::FreeRotation, value);
+        file.GetSubSequenceItem(PRTag::DisplayedAreaSequence, 1)->AddTag(PRTag::Magnification, value);
+        file.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, 1)->AddTag(PRTag::WindowCenter, value);
+        ASSERT_TRUE(file.SaveAsDicom(installation.path("bad.pre")));
+        const TdcmPRObj read(installation.path("bad.pre"));
+        ASSERT_TRUE(read.FLoadedFromFile);
+        EXPECT_EQ(read.GetTurn(Image(0)).value_or(PRTurn()).angle, 0) << value;
+        EXPECT_FALSE(read.GetFieldOfView(Image(0))) << value;
+        EXPECT_FALSE(read.GetWindow(Image(0))) << value;
+        MeasurementStore measured;
+        read.AddPrivateTagToList(measured);
+        EXPECT_EQ(measured.Texts(), QStringList(WriteEntry(Distance(1))));
+    }
+}
+
 TEST_F(PresentationState, AnImageCanStandUprightInATurnedSeries) {
     for (int slices : {3, 1}) {
         Phantom series(Phantom::CT);

@@ -249,6 +249,21 @@ TEST_F(Hanging, WhatTheReaderHasSetGoesBeforeTheProtocol) {
     EXPECT_EQ(display.ImageZoomPct(), 100);
 }
 
+TEST_F(Hanging, AWindowStaysWithItsSeriesWhenAnotherStudyTakesTheView) {
+    write("CT.ini", "[GENERAL]\nDefaultWindowing=1\n");
+    Settings().ApplyEmbeddedVOILut = true;
+    Phantom prior(Phantom::MR);
+    Import(prior);
+    Open({Study("Patient", {"A"}), Row(prior.studyUid)});
+    TdView* view = form->GetActViewer();
+    view->Display().SetWindow(700, 150);
+    for (const int study : {1, 0}) {
+        Parts().placement.LoadSeriesIntoView(view, Parts().studies.PlaceOf(study, "1/0"));
+        ASSERT_TRUE(Painted());
+    }
+    EXPECT_EQ(view->Display().WindowWidth(), 700);
+}
+
 TEST_F(Hanging, AWindowHoldsForTheWholeSeries) {
     write("CT.ini",
           "[A]\nNumberOfSeries=0\nSeriesDescription[0]=A\nViewNumber[0]=1\nWindowType[0]=2\n"

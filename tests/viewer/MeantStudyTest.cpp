@@ -382,3 +382,22 @@ TEST_F(MeantStudy, TheBarsSayOfWhichDayTheirStudiesAre) {
     Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
     EXPECT_EQ(names().size(), 2) << "also of one patient";
 }
+
+// A worker makes them while the reader goes on.
+TEST_F(MeantStudy, CopiesAreUndoneInTheStudyThatTheyBelongTo) {
+    OpenThree();
+    click(view(1));
+    addLine(view(1));
+    const int images = int(view(1)->Files()->entries.size());
+    run("CopyToAllImagesOfSeries1");
+    click(view(3));
+    ASSERT_EQ(meant(), Other);
+    const MeasurementStore& measured = Parts().data.measurements;
+    ASSERT_TRUE(Until([&] { return measured.All().size() == images; }));
+    run("OneStepBack1");
+    EXPECT_EQ(measured.All().size(), images) << "nothing was done in this study";
+    EXPECT_EQ(Shown(), grid);
+    click(view(1));
+    run("OneStepBack1");
+    EXPECT_EQ(measured.All().size(), 1) << "the copies alone";
+}

@@ -155,6 +155,18 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
     EXPECT_EQ(Archive::Instance().SeriesOf(ida.StudyInstanceUID).size(), 2);
 }
 
+TEST_F(Output, ACaptureIsOfferedForTheArchiveAlsoWhenTheWindowIsClosedAtOnce) {
+    TStudyInfo study = Series("Holm^Ida", 2);
+    study.Server = "Archive";
+    Open({study});
+    Run("CreatenewSecCapseries1");
+    form->close();
+    ASSERT_TRUE(Until([&] { return !Parts().created.Files().isEmpty(); }));
+    const PreparedAnswers answers;
+    Open({study});
+    EXPECT_EQ(answers.Asked().size(), 1);
+}
+
 TEST_F(Output, ASeriesBecomesAMovie) {
     Open({Series("Holm^Ida", 3)});
     PreparedAnswers answers;

@@ -267,6 +267,21 @@ TEST_F(Storing, TheLastWordCountsWhateverClocksSay) {
     EXPECT_EQ(view().State().grey.width, 700);
 }
 
+// The series of its states went with the other half.
+TEST_F(Storing, AStudyThatWasDividedCanStoreAgain) {
+    Phantom series(Phantom::CT), other(Phantom::CT);
+    Import(series);
+    Import(other);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(300, 70);
+    Store("Storemeasurements1");
+    output("dcmodify", {"-nb", "-m", "(0020,000e)=" + other.seriesUid, StatesOf(series).value(0)});
+    view().Display().SetWindow(500, 90);
+    Store("Storemeasurements1");
+    Restart(series);
+    EXPECT_EQ(view().State().grey.width, 500);
+}
+
 // The reader presses the key and closes the window at once.
 TEST_F(Storing, GoesOnWhenTheStudyIsClosed) {
     Phantom series(Phantom::CT);

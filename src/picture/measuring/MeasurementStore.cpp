@@ -249,6 +249,7 @@ void MeasurementStore::Put(Id id, const MeasurementEntry& entry) {
 
 void MeasurementStore::Take(Id id) {
     const auto found = m_entries.find(id);
+    if (found == m_entries.end()) return;  // a step of another study may have taken it
     const auto& [entry, text] = found->second;
     m_byImage[entry.sopUid][entry.frame].removeOne(id);
     const auto same = m_byText.find(text);

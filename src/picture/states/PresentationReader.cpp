@@ -11,6 +11,12 @@
 
 namespace {
 
+// 0 for a value that is missing or no finite number.
+double readNumber(const TdcmHdrObj& item, TTagArray tag, int place = 1) {
+    const double value = item.ReadTagValue(tag, place).toDouble();
+    return std::isfinite(value) ? value : 0;
+}
+
 QPoint readPoint(const TdcmHdrObj& item, TTagArray tag) {
     return {item.ReadTagValue(tag, 1).toInt(), item.ReadTagValue(tag, 2).toInt()};
 }
@@ -25,8 +31,7 @@ std::optional<PRTurn> readTurn(const TdcmHdrObj& item) {
     if (!item.TagExists(PRTag::ImageRotation) && !item.TagExists(PRTag::ImageHorizontalFlip))
         return std::nullopt;
     const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
-    const double angle = item.ReadTagValue(PRTag::ImageRotation).toDouble(),
-                 rest = item.ReadTagValue(PRTag::FreeRotation).toDouble();
+    const double angle = readNumber(item, PRTag::ImageRotation), rest = readNumber(item, PRTag::FreeRotation);
     return PRTurn{flip, false, angle360((flip ? 360.0 - angle : angle) + rest)};
 }
 
@@ -51,11 +56,23 @@ std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
     return table;
 }
 
+// Nothing unless both are finite numbers and there is a width.
+std::optional<PRWindow> toWindow(const QString& center, const QString& width, const QString& function = {}) {
+    const PRWindow window{center.toDouble(), width.toDouble(), function};
+    return std::isfinite(window.center) && std::isfinite(window.width) && window.width > 0
+               ? std::optional(window)
+               : std::nullopt;
+}
+
 std::optional<PRWindow> readWindow(const TdcmHdrObj& item) {
-    const PRWindow window{item.ReadTagValue(PRTag::WindowCenter, 1).toDouble(),
-                          item.ReadTagValue(PRTag::WindowWidth, 1).toDouble(),
-                          item.ReadTagValue(PRTag::VoiLutFunction)};
-    return window.width > 0 ? std::optional(window) : std::nullopt;
+    return toWindow(item.ReadTagValue(PRTag::WindowCenter, 1), item.ReadTagValue(PRTag::WindowWidth, 1),
+                    item.ReadTagValue(PRTag::VoiLutFunction));
+}
+
+// Both in one element.
+std::optional<PRWindow> readWindow(const TdcmHdrObj& item, TTagArray tag) {
+    return toWindow(item.ReadTagValue(tag, 1), item.ReadTagValue(tag, 2),
+                    item.ReadTagValue(PRTag::VoiLutFunction));
 }
 
 bool isNamedBy(const TdcmHdrObj& item, const PRImage& image) {
@@ -168,7 +185,7 @@ private:
     std::optional<PRArea> ReadArea(const TdcmHdrObj& item) const {
         PRArea area{readPoint(item, PRTag::AreaTopLeft), readPoint(item, PRTag::AreaBottomRight)};
         const QString mode = item.ReadTagValue(PRTag::SizeMode).toUpper();
-        area.magnification = item.ReadTagValue(PRTag::Magnification).toDouble();
+        area.magnification = readNumber(item, PRTag::Magnification);
         if (mode == QLatin1String("MAGNIFY") ||
             (mode == QLatin1String("TRUE SIZE") && area.magnification > 0))
             area.mode = PRArea::Magnify;
@@ -191,14 +208,12 @@ private:
 
     // Behind the image's table when it was set there: others get a table that has it worked in.
     std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) const {
-        std::optional<PRWindow> window = readWindow(item);
-        if (const double width = item.ReadTagValue(PRTag::TableWindow, 2).toDouble(); width > 0)
-            return PRWindow{item.ReadTagValue(PRTag::TableWindow, 1).toDouble(), width,
-                            item.ReadTagValue(PRTag::VoiLutFunction), PRWindow::TableOutput};
-        if (const double width = item.ReadTagValue(PRTag::ImageWindow, 2).toDouble(); width > 0 && window) {
-            window->center = item.ReadTagValue(PRTag::ImageWindow, 1).toDouble();
-            window->width = width;
+        if (std::optional<PRWindow> window = readWindow(item, PRTag::TableWindow)) {
+            window->of = PRWindow::TableOutput;
+            return window;
         }
+        std::optional<PRWindow> window = readWindow(item);
+        if (const auto own = readWindow(item, PRTag::ImageWindow); own && window) window = own;
         if (window && m_old) window->of = PRWindow::WhatIsShown;
         return window;
     }
@@ -221,14 +236,13 @@ private:
 
     // One change of all images, of which each has its own window in the file.
     void ReadSeriesWindow() {
-        const auto number = [this](int place) {
-            return m_data.ReadTagValue(PRTag::SeriesWindow, place).toDouble();
-        };
-        if (!m_data.TagExists(PRTag::SeriesWindow) || number(2) <= 0) return;
-        PRWindow window{number(1), number(2)};
-        window.of =
-            int(number(3)) == PRWindow::TableOutput ? PRWindow::TableOutput : PRWindow::ModalityValues;
-        window.change = {number(4), number(5)};
+        const auto value = [this](int place) { return m_data.ReadTagValue(PRTag::SeriesWindow, place); };
+        std::optional<PRWindow> window = toWindow(value(1), value(2));
+        if (!window) return;
+        window->of =
+            value(3).toInt() == PRWindow::TableOutput ? PRWindow::TableOutput : PRWindow::ModalityValues;
+        window->change = {readNumber(m_data, PRTag::SeriesWindow, 4),
+                          readNumber(m_data, PRTag::SeriesWindow, 5)};
         m_state.m_forSeries.window = window;
     }
 
@@ -301,9 +315,9 @@ bool TdcmPRObj::LoadFromFile(const QString& fileName) {
 PRGreyScale TdcmPRObj::GreyScale(const PRImage& image) const {
     PRGreyScale grey;
     grey.modalityTable = readTable(Dataset->GetSubSequenceItem(PRTag::ModalityLutSequence, 1));
-    if (const double slope = Dataset->ReadTagValue(PRTag::RescaleSlope).toDouble(); slope != 0) {
+    if (const double slope = readNumber(*Dataset, PRTag::RescaleSlope); slope != 0) {
         grey.slope = slope;
-        grey.intercept = Dataset->ReadTagValue(PRTag::RescaleIntercept).toDouble();
+        grey.intercept = readNumber(*Dataset, PRTag::RescaleIntercept);
     }
     if (const TdcmHdrObj* item = itemFor(*Dataset, PRTag::SoftcopyVoiLutSequence, image)) {
         grey.voiTable = readTable(item->GetSubSequenceItem(PRTag::VoiLutSequence, 1));
@@ -318,8 +332,7 @@ double TdcmPRObj::PixelAspect(const PRImage& image) const {
     const TdcmHdrObj* item = itemFor(*Dataset, PRTag::DisplayedAreaSequence, image);
     if (!item) return 1;
     for (TTagArray tag : {PRTag::PresentationPixelSpacing, PRTag::PresentationPixelAspectRatio}) {
-        const double vertical = item->ReadTagValue(tag, 1).toDouble(),
-                     across = item->ReadTagValue(tag, 2).toDouble();
+        const double vertical = readNumber(*item, tag, 1), across = readNumber(*item, tag, 2);
         if (vertical > 0 && across > 0) return vertical / across;
     }
     return 1;

@@ -108,8 +108,9 @@ void MeasurementCommands::Redo() {
 
 void MeasurementCommands::step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)()) {
     disconnect(m_whenShown);
+    QUndoStack* steps =
+        &m_store.Undo();  // a picture that comes to the screen can make another study the meant one
     TdView* view = images.isEmpty() || isShown(images) ? nullptr : bringToScreen(images);
-    QUndoStack* steps = &m_store.Undo();
     if (!view) return (steps->*way)();
     m_whenShown = connect(
         view, &TdView::Painted, steps, [steps, way] { (steps->*way)(); }, Qt::SingleShotConnection);
@@ -234,6 +235,8 @@ void MeasurementCommands::copyTo(Target target) {
             for (const SeriesEntry& entry : targets)
                 copies += copiesFor(entries, images->value(entry.sopInstanceUid), entry.sopInstanceUid,
                                     entry.frame);
+            m_store.SetStudy(study);  // the reader may be in another one by now
             m_store.Add(copies);
+            m_store.SetStudy(m_parts.studies.ActiveStudyUid());
         });
 }

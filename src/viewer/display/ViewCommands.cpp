@@ -194,8 +194,10 @@ void ViewCommands::addResets(CommandTable& commands) {
                   .caption = "Clear Presentation State",
                   .run =
                       [this] {
-                          clearPresentationState(*m_views.ActiveView());
-                          m_views.ActiveView()->UpdateView();
+                          TdView* view = m_views.ActiveView();
+                          clearPresentationState(*view);
+                          for (TdView* part : QList{view} + view->Tiles()) part->Display().SetWindows({});
+                          view->UpdateView();
                       },
                   .enabled = possible});
     commands.Add({.names = {"Rcksetzen1", "actReset", "ResetBtn"},

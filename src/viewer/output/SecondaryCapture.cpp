@@ -122,10 +122,11 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
         if (!CreateDcmImage(RenderView(picture, picture.client, plain), type, study, place, file))
             throw Error(file + " cannot be written");
     };
-    StoreNewObject(this, capture, [this, uid = study.StudyInstanceUID](const StoredObject& stored) {
+    const TStudyInfo record = m_parts.studies.Study(m_parts.studies.IndexOf(study.StudyInstanceUID));
+    StoreNewObject(this, capture, [this, record](const StoredObject& stored) {
         if (stored) {
-            m_parts.created.Add(stored.path, uid);
-            return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
+            m_parts.created.Add(stored.path, record);
+            return m_parts.studies.Refresh(m_parts.studies.IndexOf(record.StudyInstanceUID));
         }
         ShowMessage(&m_parts.window,
                     {.text = TNyLocalize::Localize("SecCapFailed", "The capture could not be stored."),

@@ -1,5 +1,6 @@
 #include "viewer/output/StateFiles.h"
 
+#include <QFileInfo>
 #include <QHash>
 #include <map>
 
@@ -20,8 +21,8 @@ struct StoredStates {
     QDateTime newest;
     QString seriesUid;  // all of them are one series
 
-    explicit StoredStates(const QStringList& files) {
-        for (const QString& file : files) {
+    StoredStates(const ImageBox& box, const QString& study) {
+        for (const QString& file : box.presentationStates(study)) {
             const TdcmPRObj state(file);
             numbers[state.Number] =
                 state.Carries() == PRGroup::All ? state.ReferencedSeries() : QStringList();
@@ -31,7 +32,9 @@ struct StoredStates {
                 TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
-            if (seriesUid.isEmpty()) seriesUid = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
+            // Of a study that was divided, the other half may have it.
+            const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
+            if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
     }
 
@@ -87,7 +90,7 @@ QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& 
         writers << [files, i, studies, options](const QString& path) {
             StateFile& file = (*files)[i];
             const QString& study = file.study.StudyInstanceUID;
-            const auto stored = studies->try_emplace(study, options.box.presentationStates(study)).first;
+            const auto stored = studies->try_emplace(study, options.box, study).first;
             write(file, stored->second, path, options);
         };
     return writers;

@@ -243,10 +243,10 @@ void MultiPhase::store() {
         document.LoadPDF(pdf);
         if (!document.SaveAsDICOM(file)) throw Error(file + " cannot be written");
     };
-    StoreNewObject(this, write, [this, uid = study.StudyInstanceUID](const StoredObject& stored) {
+    StoreNewObject(this, write, [this, study](const StoredObject& stored) {
         if (stored) {
-            m_parts.created.Add(stored.path, uid);
-            return m_parts.studies.Refresh(m_parts.studies.IndexOf(uid));
+            m_parts.created.Add(stored.path, study);
+            return m_parts.studies.Refresh(m_parts.studies.IndexOf(study.StudyInstanceUID));
         }
         ShowMessage(m_form, {.text = TNyLocalize::Localize("CurveFailed", "The curve could not be stored."),
                              .details = ReasonOrLog(stored.problem),

@@ -214,7 +214,7 @@ public:
 
     bool Read(const QStringList& fields, MeasurementEntry& entry) const override {
         const int corners = fields[3].toInt();
-        if (corners < 1 || !StoredFields::ReadPoints(fields, 4, corners, entry.points)) return false;
+        if (corners < 3 || !StoredFields::ReadPoints(fields, 4, corners, entry.points)) return false;
         const QStringList values = fields[2].split('>');
         entry.text = values[0];
         entry.minimum = StoredFields::NumberOrZero(values.value(1));
