@@ -130,6 +130,9 @@ void TStudyBrowserForm::MakeWorkers() {
     m_parts.scan = new FileScan(this, m_parts.progress, this);
     m_opening = new StudyOpening(m_parts, this);
     m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_parts.progress, this);
+    m_deletion->StudiesWithNewFindings = [this] {
+        return m_parts.viewer ? m_parts.viewer->StudiesWithNewFindings() : QStringList();
+    };
     m_folderCopy = new FolderCopy(this, m_parts.progress, this);
 }
 

@@ -91,6 +91,13 @@ bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const
         return row && row->Locked;
     });
     if (locked > 0) details << BrowserText(BrowserMessage::SomeAreLocked, {QString::number(locked)});
+    const QStringList unstored = StudiesWithNewFindings ? StudiesWithNewFindings() : QStringList();
+    const auto lost = std::count_if(steps.begin(), steps.end(),
+                                    [&](const Step& step) { return unstored.contains(step.study); });
+    if (lost > 0)
+        details << FillPlaceholders(
+            TNyLocalize::Localize("DeleteFindings", "Studies with findings that have not been stored: %d"),
+            {QString::number(lost)});
     return ShowMessage(form, {.text = BrowserText(BrowserMessage::DeleteQuestion),
                               .details = details.join('\n'),
                               .type = QMessageBox::Warning,

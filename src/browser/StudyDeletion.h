@@ -21,6 +21,8 @@ public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
+    std::function<QStringList()> StudiesWithNewFindings;  ///< that no file has; empty: none
+
     bool IsPossible() const;
     /// Messages belong to the form.
     void DeleteSelection(TNyCustomForm* form);

@@ -17,6 +17,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
+#include "viewer/ViewerForm.h"
 
 namespace {
 
@@ -48,11 +49,19 @@ bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bo
     return inUse.isEmpty();
 }
 
+// New UIDs would leave them no series to come back to, and a corrected name may stand in a text.
+bool StudyModification::HasFindingsSettled(const TArrStudyInfo& studies) const {
+    QStringList uids;
+    for (const TStudyInfo& study : studies) uids << study.StudyInstanceUID;
+    TViewerForm* viewer = m_browser->Parts().viewer;
+    return !viewer || viewer->MayChange(uids);
+}
+
 void StudyModification::Modify() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 1 || !IsFree(studies, m_browser)) return;
     m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
-        if (!IsFree(studies, m_browser)) return;
+        if (!IsFree(studies, m_browser) || !HasFindingsSettled(studies)) return;
         TModifyDcmForm form(m_browser);
         form.LoadStudy(studies.first());
         if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
@@ -65,7 +74,7 @@ void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 2 || !IsFree(studies, m_browser, true)) return;
     m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
-        if (IsFree(studies, m_browser)) AskAndMerge(studies);
+        if (IsFree(studies, m_browser) && HasFindingsSettled(studies)) AskAndMerge(studies);
     });
 }
 

@@ -23,6 +23,7 @@ private:
     void AskAndMerge(const TArrStudyInfo& studies);
     bool IsFree(const TArrStudyInfo& studies, QWidget* window, bool moves = false,
                 const QString& ownUse = {}) const;
+    bool HasFindingsSettled(const TArrStudyInfo& studies) const;
     void Show(TModifyDcmForm& form, const TArrStudyInfo& studies);
     void ShowResult(const QStringList& studies);
 

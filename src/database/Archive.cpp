@@ -200,6 +200,14 @@ std::optional<TStudyInfo> Archive::Row(const QString& studyUid) const {
     return row;
 }
 
+std::optional<QString> Archive::StudyOf(const QString& seriesUid) const {
+    try {
+        if (m_database) return m_database->Connection().StudyOf(seriesUid);
+    } catch (const std::exception&) {  // has been logged
+    }
+    return {};
+}
+
 QList<TSeriesInfo> Archive::SeriesOf(const QString& studyUid) const {
     QList<TSeriesInfo> rows;
     if (!m_database) return rows;

@@ -37,6 +37,9 @@ public:
     SharedStudies Find(const TStudyKeys& keys) const;  ///< by whole identities
     std::optional<TStudyInfo> Row(const QString& studyUid) const;
     std::optional<SharedStudy> Listed(const QString& studyUid) const;  ///< as Find returns it
+    /// To which the series belongs now, as the database itself says; empty: to none. Nothing when it cannot
+    /// tell.
+    std::optional<QString> StudyOf(const QString& seriesUid) const;
     QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;  ///< by number, also those without pictures
     QList<TImageInfo> ImagesOf(const QString& studyUid, const QString& seriesUid) const;
     int NextSeriesNumber(const QString& studyUid) const;  ///< at least 1

@@ -117,6 +117,7 @@ public:
     // Studies and series
     /// Appends the series by series number.
     void SortSeries(const QString& StudyInstanceUID, QStringList& SerInstUID, bool ExcludeNonImageSeries);
+    QString StudyOf(const QString& SeriesInstanceUID);  ///< empty for an unknown series
     int GetFileCountSeries(const QString& SeriesInstanceUID);
     int GetFileCountStudy(const QString& StudyInstanceUID);
     /// Of the cached study, counted when it is first asked for; 0 for an unknown one. A list of many studies

@@ -74,6 +74,12 @@ void TSQLiteConnection::SortSeries(const QString& StudyInstanceUID, QStringList&
     SerInstUID += query.texts();
 }
 
+QString TSQLiteConnection::StudyOf(const QString& SeriesInstanceUID) {
+    Query query(File(), "SELECT study_iuid FROM series WHERE series_iuid = ?");
+    query << SeriesInstanceUID;
+    return query.texts().value(0);
+}
+
 int TSQLiteConnection::GetFileCountSeries(const QString& SeriesInstanceUID) {
     Query query(File(), "SELECT COUNT(*) FROM image WHERE series_iuid = ?");
     query << SeriesInstanceUID;

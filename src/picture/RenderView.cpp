@@ -39,7 +39,7 @@ QImage renderTiles(const ViewState& state, QSize size, ViewLayers layers) {
 
 std::shared_ptr<const ViewMarks> marksIn(const TdcmPRObj& presentation, const ViewState& state) {
     MeasurementStore measurements;
-    presentation.AddPrivateTagToList(measurements);
+    measurements.AddMissing(presentation.Measurements());
     auto marks = std::make_shared<ViewMarks>();
     marks->entries = MarksOf(measurements, state.sopInstanceUid(), state.frameNumber());
     return marks;

@@ -65,7 +65,7 @@ DisplayMemory ViewDisplay::memoryWithWishes() const {
 // What is recorded or measured on an image that no state refers to would not be stored.
 TdcmPRObj* ViewDisplay::presentationFor(const LoadedImage& image) {
     if (!m_settings.PresState || !image.header || image.data.SerInstUID.isEmpty()) return nullptr;
-    TdcmPRObj* presentation = m_settings.PresState->AddPS(*image.header);
+    TdcmPRObj* presentation = m_settings.PresState->AddPS(image.data.SerInstUID);
     presentation->SetScope(Scope());
     presentation->AddImageReference(RecordedImage(image), image.data.SerInstUID);
     return presentation;
@@ -167,11 +167,14 @@ void ViewDisplay::SetWindow(double width, double center) {
                     m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues};
     if (m_memory.forImage) {  // what is set for one image is nothing to the next one
         m_settings.FUseLastWindowValues = false;
-    } else if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
-        memory.difference = {0, 0};
-        if (m_settings.DynWindow) {
-            memory.difference = {width - file.width, center - file.center};
-            window.change = {memory.difference.center, memory.difference.width};
+    } else {
+        m_settings.FAutoContrast = false;
+        if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
+            memory.difference = {0, 0};
+            if (m_settings.DynWindow) {
+                memory.difference = {width - file.width, center - file.center};
+                window.change = {memory.difference.center, memory.difference.width};
+            }
         }
     }
     record([&](TdcmPRObj& presentation, const PRImage& image) { presentation.SetWindow(image, window); });

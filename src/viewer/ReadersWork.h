@@ -1,41 +1,43 @@
 #pragma once
 
-#include <QDateTime>
 #include <QHash>
-#include <QList>
+#include <QObject>
+#include <QSet>
+#include <QTimer>
 
-#include "picture/measuring/MeasurementEntry.h"
+#include "picture/measuring/Findings.h"
 
-class SeriesFiles;
 class StudyModel;
-class TdcmPRObj;
 struct ReadingData;
 
-/// The state refers to all images of the series in their order, also to those that no view has shown.
-void ReferToAll(TdcmPRObj& state, const QString& seriesUid, const SeriesFiles& files);
-/// The states of the open studies take over what the reader has measured in them.
-void TakeMeasurements(ReadingData& data, const StudyModel& studies);
-
-/// What the reader has measured and set stays with its study until the program ends, and is there when the
-/// study opens again.
+/// What the reader has done and no file has yet. It lies with its series, whichever study that belongs to by
+/// now, and comes on top of what the files say when the study opens again.
 ///
-/// Measurements and pictures in memory are those of the open studies; presentation states of closed ones stay
-/// where they are, as long as they hold changes.
-class ReadersWork {
+/// Findings are in the store while their study is open. Those that are not stored are in a file for each
+/// series, too, which goes when they are stored or discarded: what ends the program otherwise loses nothing.
+/// Windows, zoom, turns and filters are kept in memory alone.
+class ReadersWork : public QObject {
 public:
-    explicit ReadersWork(ReadingData& data) : m_data(data) {}
+    ReadersWork(const StudyModel& studies, ReadingData& data);
 
+    /// By series, as they are at this moment: those of the open studies, and all that are not stored.
+    const QHash<QString, Findings>& Now();
+    /// The files of the series have these findings by now. Write() is to follow.
+    void Follow(const QString& seriesUid, const QList<MeasurementEntry>& stored);
+    /// The findings of these series become those of the files again.
+    void Discard(const QStringList& seriesUids);
+    /// Brings the files up to date: soon after each change, and before anything ends.
+    void Write();
     /// The open studies are about to go: empties the shared lists. No view shows anything by now.
-    void PutAside(const StudyModel& studies);
-    /// The study is open again. When it was closed: states that were stored before are part of the work.
-    /// An invalid time when nothing was kept.
-    QDateTime BringBack(const QString& studyUid);
+    void PutAside();
 
 private:
-    struct Kept {
-        QDateTime closed;
-        QList<MeasurementEntry> measurements;
-    };
+    void bringBack();
+
+    const StudyModel& m_studies;
     ReadingData& m_data;
-    QHash<QString, Kept> m_kept;  ///< by study
+    QHash<QString, Findings> m_findings;
+    QSet<QString> m_open;     ///< series whose findings are in the store
+    QSet<QString> m_changed;  ///< series whose file is behind
+    QTimer m_soon;
 };

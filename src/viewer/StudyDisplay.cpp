@@ -335,7 +335,9 @@ bool StudyDisplay::eventFilter(QObject* watched, QEvent* event) {
 void StudyDisplay::chooseAlternative(int protocolIndex) {
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
-    m_parts.data.presentations.ResetStudy(mainStudy());
+    for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.IndexOf(mainStudy())))
+        if (TdcmPRObj* state = m_parts.data.presentations.GetPRObj(series.uid))
+            state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
     m_parts.hanging.ApplyHangingProtocol(protocolIndex);
 }
 

@@ -62,8 +62,13 @@ public:
     void SetWish(const Wish& wish) { m_wish = wish; }
 
     UnfinishedWork* Unfinished = nullptr;
-    std::function<bool()> MayEndProgram;  ///< asks about findings that are not stored
+    /// @name Findings that are not stored
+    /// @{
+    std::function<bool()> MayEndProgram;                          ///< asks about them
+    std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
+    std::function<QStringList()> StudiesWithNewFindings;
     std::function<void()> StoreFindings;  ///< at once, without a question
+    /// @}
 
 signals:
     void LaidOut();

@@ -13,12 +13,14 @@
 #include "network/DcmNetThreadHandler.h"
 #include "picture/HeaderData.h"
 #include "ui/language/Language.h"
+#include "viewer/ReadersWork.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
 struct StudyLoader::Answer {
     TPatientMixInfo patient;
-    std::vector<std::unique_ptr<TdcmPRObj>> states;
+    TprivatePRContainer states;
+    int scope = -1;
 };
 
 namespace {
@@ -55,8 +57,8 @@ bool IsArriving(const QString& studyUid) {
     return job && job->CurrentSUID() == studyUid;
 }
 
-StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views)
-    : m_studies(studies), m_data(data), m_views(views), m_work(data), m_drafts(studies, data) {
+StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& work, ViewPool& views)
+    : m_studies(studies), m_data(data), m_work(work), m_views(views) {
     connect(&studies, &StudyModel::StudyChanged, this, [this](int index) {
         const QString studyUid = this->m_studies.StudyUid(index);
         Load(studyUid);
@@ -68,24 +70,21 @@ void StudyLoader::Forget() {
     ++m_generation;
     m_reading.clear();
     m_scopes.clear();
-    m_lastClosed.clear();
     setPatient({});
-    m_drafts.Write();
-    m_work.PutAside(m_studies);
+    m_work.PutAside();
 }
 
 void StudyLoader::Load(const QString& studyUid) {
     const int index = m_studies.IndexOf(studyUid);
-    if (m_studies.Series(index).isEmpty() || m_reading.contains(studyUid) ||
-        m_data.presentations.StudyAlreadyLoaded(studyUid))
-        return;
+    if (m_studies.Series(index).isEmpty()) return;
     if (IsLoaded(studyUid) && IsArriving(studyUid)) return;
-    const QString reference = index == 0 ? m_studies.Source(index)->ReferenceFile() : QString();
-    m_reading.append(studyUid);
-    if (!m_lastClosed.contains(studyUid)) {
-        m_lastClosed.insert(studyUid, m_work.BringBack(studyUid));
-        m_data.measurements.AddMissing(m_drafts.Take(studyUid));
+    if (const auto reading = m_reading.find(studyUid); reading != m_reading.end()) {
+        *reading = true;
+        return;
     }
+    const bool isReference = index == 0 && !IsLoaded(studyUid);
+    const QString reference = isReference ? m_studies.Source(index)->ReferenceFile() : QString();
+    m_reading.insert(studyUid, false);
     // What only the files tell comes first, so that the study is laid out once.
     m_studies.Source(index)->Prepare([this, studyUid, reference, asked = m_generation] {
         if (asked == m_generation) read(studyUid, reference);
@@ -99,11 +98,11 @@ void StudyLoader::read(const QString& studyUid, const QString& reference) {
         names.insert(series.uid, series.number + ": " + series.description);
     const QStringList objects = IsLoaded(studyUid) ? QStringList() : m_studies.Source(index)->StateObjects();
     const auto read = [studyUid, states = m_studies.Source(index)->PresentationStates(), reference, objects,
-                       names, since = m_lastClosed.value(studyUid)] {
+                       names] {
         warnOfOtherMakers(objects, names);
         auto answer = std::make_shared<Answer>();
         answer->patient = patientOf(reference, studyUid);
-        answer->states = TprivatePRContainer::ReadStates(states(), since);
+        answer->states.AddPSFromFiles(states(), answer->scope);
         return answer;
     };
     RunInBackground(this, read, [this, studyUid, asked = m_generation](const auto& answer) {
@@ -113,17 +112,19 @@ void StudyLoader::read(const QString& studyUid, const QString& reference) {
 
 void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_studies.Refresh(m_studies.IndexOf(studyUid));
-    m_reading.removeAll(studyUid);
+    const bool hasChanged = m_reading.take(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
-    if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
-    const bool hasStates = !answer.states.empty();
-    const int scope = hasStates ? addStates(studyUid, answer) : -1;
-    if (IsLoaded(studyUid)) {
-        if (hasStates) updateViewsOf(studyUid);
-        return;
+    if (!hasChanged || !IsLoaded(studyUid)) {
+        if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
+        const bool hasNewValues = addStates(studyUid, answer);
+        if (!IsLoaded(studyUid)) {
+            m_scopes.insert(studyUid, answer.scope);
+            emit Loaded(studyUid);
+        } else if (hasNewValues) {
+            updateViewsOf(studyUid);
+        }
     }
-    m_scopes.insert(studyUid, scope);
-    emit Loaded(studyUid);
+    if (hasChanged) Load(studyUid);
 }
 
 void StudyLoader::showReplacedImages(const QString& studyUid) {
@@ -159,29 +160,23 @@ void StudyLoader::updateViewsOf(const QString& studyUid) {
         if (view->DicomData().SUID == studyUid) view->UpdateView();
 }
 
-// Returns the scope of the states. What the reader has done to a series meanwhile goes before its state;
-// only the measurements still join.
-int StudyLoader::addStates(const QString& studyUid, Answer& answer) {
-    TprivatePRContainer& working = m_data.presentations;
-    const auto isChanged = [&working](const QString& series) {
-        const TdcmPRObj* own = working.GetPRObj(series);
-        return own && own->Active;
-    };
-    for (std::unique_ptr<TdcmPRObj>& state : answer.states) {
-        const QStringList series = state->ReferencedSeries();
-        if (std::none_of(series.cbegin(), series.cend(), isChanged)) continue;
-        auto measurements = std::make_unique<TdcmPRObj>();
-        measurements->TakeFrom(*state, PRGroup::Measurements);
-        state = std::move(measurements);
+// Returns whether a series has got windows, turns or the like that it had none of before.
+bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
+    bool hasNewValues = false;
+    for (const SeriesDescription& series : m_studies.Series(m_studies.IndexOf(studyUid))) {
+        const TdcmPRObj* stored = answer.states.GetPRObj(series.uid);
+        m_work.Follow(series.uid, stored ? stored->Measurements() : QList<MeasurementEntry>());
+        if (!stored) continue;
+        TdcmPRObj* working = m_data.presentations.AddPS(series.uid);
+        if (IsLoaded(studyUid) && working->FLoadedFromFile) continue;
+        working->Follow(*stored);
+        hasNewValues = true;
     }
-    int scope = -1;
-    working.AddStates(answer.states, scope);
-    working.AddMeasurementsTo(m_data.measurements, studyUid);
-    if (!IsArriving(studyUid)) working.SetStudyLoaded(studyUid);
+    m_work.Write();
     TLogger::getInstance()->Log(
         LOG_DEBUG, "ThrdLoadStudy",
-        QStringLiteral("%1 Presentation state objects loaded.").arg(answer.states.size()));
-    return scope;
+        QStringLiteral("%1 series with presentation states.").arg(answer.states.ItemCount()));
+    return hasNewValues;
 }
 
 // Returns whether it has another name than before.

@@ -4,9 +4,8 @@
 #include <QObject>
 
 #include "picture/DicomData.h"
-#include "viewer/FindingDrafts.h"
-#include "viewer/ReadersWork.h"
 
+class ReadersWork;
 class StudyModel;
 class ViewPool;
 struct ReadingData;
@@ -18,19 +17,18 @@ bool IsArriving(const QString& studyUid);
 /// measurements, the patient whom all other images are compared with, and what SeriesSource::Prepare fetches.
 /// Workers read the files.
 ///
-/// What the reader has done to the study in an earlier opening comes back, too.
-///
 /// Images that are replaced while their study is open, since its patient was corrected for instance, are read
 /// again.
 ///
-/// A study counts as loaded when its first images are there. States that arrive after them join, too; what
-/// the reader has changed meanwhile stays.
+/// A study counts as loaded when its first images are there. States that come after them join, too, also
+/// those that a colleague stores: his findings appear at once, and what he has set of a series that shows
+/// stored values already with the next opening.
 class StudyLoader : public QObject {
     Q_OBJECT
 public:
-    StudyLoader(StudyModel& studies, ReadingData& data, ViewPool& views);
+    StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& work, ViewPool& views);
 
-    /// Loads the study unless that has been done or no image is there; Loaded follows.
+    /// Reads what the study's files say now, unless no image is there; Loaded follows the first time.
     void Load(const QString& studyUid);
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
@@ -48,16 +46,14 @@ private:
     void take(const QString& studyUid, Answer& answer);
     void updateViewsOf(const QString& studyUid);
     void showReplacedImages(const QString& studyUid);
-    int addStates(const QString& studyUid, Answer& answer);
+    bool addStates(const QString& studyUid, const Answer& answer);
     bool setPatient(TPatientMixInfo patient);
 
     StudyModel& m_studies;
     ReadingData& m_data;
+    ReadersWork& m_work;
     ViewPool& m_views;
-    ReadersWork m_work;
-    FindingDrafts m_drafts;
-    QHash<QString, QDateTime> m_lastClosed;  ///< of the open studies; invalid: not before
-    QStringList m_reading;
-    QHash<QString, int> m_scopes;  ///< of the loaded studies
+    QHash<QString, bool> m_reading;  ///< studies, and whether they have changed meanwhile
+    QHash<QString, int> m_scopes;    ///< of the loaded studies
     int m_generation = 0;
 };

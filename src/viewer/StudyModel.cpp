@@ -172,15 +172,26 @@ std::optional<ImagePlace> StudyModel::Find(const QString& sopInstanceUid, int fr
 }
 
 QString StudyModel::StudyOf(const QString& image) const {
+    const OpenStudy* study = with(image);
+    return study ? study->record.StudyInstanceUID : QString();
+}
+
+QString StudyModel::SeriesOf(const QString& image) const {
+    const OpenStudy* study = with(image);
+    return study ? study->images.value(image) : QString();
+}
+
+const StudyModel::OpenStudy* StudyModel::with(const QString& image) const {
     for (const std::unique_ptr<OpenStudy>& study : m_studies) {
         if (study->images.isEmpty())
             for (const SeriesDescription& series : study->series)
                 for (const SeriesEntry& entry :
                      study->source->Files(series.uid, -1, SortType(series.uid))->entries)
-                    study->images << entry.sopInstanceUid << FrameKey::parse(entry.key).file;
-        if (study->images.contains(image)) return study->record.StudyInstanceUID;
+                    for (const QString& name : {entry.sopInstanceUid, FrameKey::parse(entry.key).file})
+                        study->images.insert(name, series.uid);
+        if (study->images.contains(image)) return study.get();
     }
-    return {};
+    return nullptr;
 }
 
 bool StudyModel::IsOfMeantPatient(const QString& studyUid) const {

@@ -79,9 +79,10 @@ public:
     SeriesPlace PlaceWith(const SeriesPlace& place, const FrameKey& picture) const;
     /// Where an image stands. Frame 0: the first of its frames. Looks through all images: not for every step.
     std::optional<ImagePlace> Find(const QString& sopInstanceUid, int frame) const;
-    /// The study of an image, which is named by its SOP Instance UID or by its file; empty when it is not
-    /// open.
+    /// The study and the series of an image, which is named by its SOP Instance UID or by its file; empty
+    /// when it is not open.
     QString StudyOf(const QString& image) const;
+    QString SeriesOf(const QString& image) const;
     /// Whether the study belongs to the patient whose study commands mean.
     bool IsOfMeantPatient(const QString& studyUid) const;
     /// The image order of a series: the one chosen for it, else the setting ImageSortOrder.
@@ -114,11 +115,12 @@ private:
         std::unique_ptr<SeriesSource> source;
         quint64 revision = 0;
         QList<SeriesDescription> series;
-        QSet<QString> images;  ///< UIDs and files, once somebody has asked for them
+        QHash<QString, QString> images;  ///< series by UIDs and files, once somebody has asked for them
         void Read();
     };
     void append(const TStudyInfo& record);
     const OpenStudy* at(int index) const;
+    const OpenStudy* with(const QString& image) const;
 
     std::vector<std::unique_ptr<OpenStudy>> m_studies;
     QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series, also of studies that were closed

@@ -21,6 +21,7 @@
 #include "viewer/Features.h"
 #include "viewer/LayoutCommands.h"
 #include "viewer/MenuOrder.h"
+#include "viewer/ReadersWork.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
 #include "viewer/StudyBeingRead.h"
@@ -44,6 +45,7 @@ struct TViewerForm::Private {
     ViewerHosts hosts;
     ReadingData data;
     StudyModel studies;
+    ReadersWork work;
     StudyBeingRead beingRead;
     CreatedObjects created;
 
@@ -70,7 +72,8 @@ struct TViewerForm::Private {
 };
 
 TViewerForm::Private::Private(TViewerForm& form)
-    : beingRead(form, studies),
+    : work(studies, data),
+      beingRead(form, studies),
       created(form, studies),
       frame(new ViewerFrame(&form)),
       TabControl(new StudyTabs(studies)),
@@ -85,10 +88,10 @@ TViewerForm::Private::Private(TViewerForm& form)
       tools(*form.Commands(), *views, form),
       steps(*views, studies, placement),
       viewCommands(*form.Commands(), *views, studies, placement, data),
-      loader(studies, data, *views),
-      parts{form,      *form.Commands(), data,    studies,      beingRead, *views, active,
-            placement, thumbnails,       created, *NyToolPanel, *LeftBar,  hosts,  tools,
-            steps,     viewCommands,     hanging, display},
+      loader(studies, data, work, *views),
+      parts{form,         *form.Commands(), data,    studies,      work,     beingRead, *views, active,
+            placement,    thumbnails,       created, *NyToolPanel, *LeftBar, hosts,     tools,  steps,
+            viewCommands, hanging,          display},
       hanging(parts),
       display(parts, loader),
       layout(parts, *frame, *fpSeriesThumb),
@@ -258,6 +261,14 @@ bool TViewerForm::MayLeaveStudies(const QString& reason) {
 
 bool TViewerForm::MayEndProgram() {
     return MayLeaveStudies() && m_d->display.MayEndProgram();
+}
+
+bool TViewerForm::MayChange(const QStringList& studyUids) {
+    return m_d->display.MayChange(studyUids);
+}
+
+QStringList TViewerForm::StudiesWithNewFindings() const {
+    return m_d->display.StudiesWithNewFindings();
 }
 
 void TViewerForm::StoreFindings() {

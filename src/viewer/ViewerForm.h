@@ -41,6 +41,9 @@ public:
     bool MayLeaveStudies(const QString& reason = {});
     /// Before the program ends: asks about all that would be lost with it. False: it goes on.
     bool MayEndProgram();
+    /// Before these studies are corrected or merged: asks about findings that no file has. False: they stay.
+    bool MayChange(const QStringList& studyUids);
+    QStringList StudiesWithNewFindings() const;  ///< also those that were closed
     /// Stores findings that no file has, at once and without a question: the screen may go at any moment.
     void StoreFindings();
     /// A report of them is being written.

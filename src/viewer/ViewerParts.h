@@ -5,6 +5,7 @@ class CommandTable;
 class CreatedObjects;
 class HangingProtocols;
 class ImageSteps;
+class ReadersWork;
 class IRisNotifier;
 class IStudyBrowser;
 class SeriesPlacement;
@@ -34,6 +35,7 @@ struct ViewerParts {
     CommandTable& commands;
     ReadingData& data;
     StudyModel& studies;
+    ReadersWork& work;
     StudyBeingRead& beingRead;
     ViewPool& views;
     ActiveView& active;

@@ -429,9 +429,9 @@ TEST_F(Tools, WindowFollowsTheMouseAndIsRecordedAtTheEnd) {
     MoveToScreen(start + QPoint(50, 10));
     EXPECT_EQ(view.Display().WindowWidth(), 612);
     EXPECT_EQ(view.Display().WindowCenter(), 20) << "down is brighter";
-    EXPECT_FALSE(view.PR()->Active);
+    EXPECT_FALSE(view.PR()->Changed);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, start + QPoint(50, 10));
-    EXPECT_TRUE(view.PR()->Active);
+    EXPECT_TRUE(view.PR()->Changed);
     Show(1);
     EXPECT_EQ(view.Display().WindowWidth(), 612);
 }
@@ -439,7 +439,7 @@ TEST_F(Tools, WindowFollowsTheMouseAndIsRecordedAtTheEnd) {
 TEST_F(Tools, MagnifierGivesThePictureBack) {
     Open(Phantom(Phantom::CT));
     view.Display().AdjustImageToZoomPct(300);
-    view.PR()->Active = false;
+    view.PR()->Changed = {};
     const QPointF position = view.State().position;
     view.Set_DCMtool(3);
     const QPoint at = Screen({30, 20});
@@ -449,7 +449,7 @@ TEST_F(Tools, MagnifierGivesThePictureBack) {
     QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
     EXPECT_EQ(view.Display().ImageZoomPct(), 300);
     EXPECT_EQ(view.State().position, position);
-    EXPECT_FALSE(view.PR()->Active);
+    EXPECT_FALSE(view.PR()->Changed);
 }
 
 TEST_F(Tools, ZoomingKeepsThePressedPoint) {
@@ -467,7 +467,7 @@ TEST_F(Tools, ZoomingKeepsThePressedPoint) {
     EXPECT_NEAR(view.Display().ImageZoomPct(), before * std::pow(1.01, 50), before * 0.05);
     EXPECT_NEAR(view.Geometry().imageFromScreen(at).x(), 30, 0.2);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, at);
-    EXPECT_TRUE(view.PR()->Active);
+    EXPECT_TRUE(view.PR()->Changed);
 }
 
 TEST_F(Tools, RotationSetsTheLineUpright) {
@@ -517,7 +517,7 @@ TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
     Drag({25, 10}, {35, 20});
     const QImage before = RenderView(StateOf(view), view.size());
     const QString file = installation.path("PS0.pre");
-    view.PR()->AddMeasurements(store);
+    view.PR()->SetMeasurements(store.Entries());
     ASSERT_TRUE(view.PR()->SaveToFile(file));
 
     view.SetFilename({});
@@ -525,7 +525,7 @@ TEST_F(Tools, TheSamePictureComesBackFromAStoredState) {
     store.Clear();
     int scope = 0;
     ASSERT_TRUE(states.AddPSFromFile(file, scope));
-    states.GetPRObj(0)->AddPrivateTagToList(store);
+    store.AddMissing(states.GetPRObj(0)->Measurements());
     Show(0);
     const QImage after = RenderView(StateOf(view), view.size());
     EXPECT_EQ(after, before);

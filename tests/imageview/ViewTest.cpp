@@ -351,7 +351,7 @@ TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
     line.text = "10.0mm";
     line.points = {{10, 10}, {30, 10}};
     measurements.Add(line);
-    view.PR()->AddMeasurements(measurements);
+    view.PR()->SetMeasurements(measurements.Entries());
     const QString stored = installation.path("PS0.pre");
     ASSERT_TRUE(view.PR()->SaveToFile(stored));
 

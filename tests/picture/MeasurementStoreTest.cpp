@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "picture/measuring/Findings.h"
 #include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"
 
@@ -90,6 +91,35 @@ TEST(MeasurementStore, LoadingAddsWhatIsMissingAndIsNoStep) {
     store.AddMissing({other});
     EXPECT_EQ(store.Texts().size(), 2);
     EXPECT_EQ(store.Undo().count(), 1);
+}
+
+// Each letter is a measurement.
+TEST(Findings, TheReadersChangesComeOnTopOfWhatTheFilesSayByNow) {
+    const auto entries = [](const std::string& letters) {
+        QList<MeasurementEntry> list;
+        for (const char letter : letters) list << distanceEntry("1", 1, {0, 0}, {letter, 1});
+        return list;
+    };
+    const struct {
+        const char *before, *own, *now, *then;
+        bool isChanged;
+        const char* why;
+    } cases[] = {{"ab", "abx", "ab", "abx", true, "added"},
+                 {"ab", "abx", "abc", "abxc", true, "and a colleague has added another one"},
+                 {"ab", "abx", "abx", "abx", false, "stored by now"},
+                 {"ab", "a", "ab", "a", true, "deleted"},
+                 {"ab", "a", "a", "a", false, "deleted by both"},
+                 {"ab", "ab", "b", "b", false, "deleted by a colleague"},
+                 {"ab", "xb", "ac", "xc", true, "changed by both"},
+                 {"ab", "abx", "", "x", true, "the study was deleted and sent again"}};
+    for (const auto& one : cases) {
+        Findings findings{entries(one.before), entries(one.own)};
+        for (int again = 0; again < 2; ++again) {
+            findings.Follow(entries(one.now));
+            EXPECT_EQ(findings.own, entries(one.then)) << one.why;
+            EXPECT_EQ(findings.IsChanged(), one.isChanged) << one.why;
+        }
+    }
 }
 
 TEST(MeasurementStore, CopiesDoNotCoverTheirOriginalAndStayInTheImage) {

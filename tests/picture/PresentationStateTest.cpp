@@ -78,15 +78,15 @@ TEST_F(PresentationState, ScopeDecidesForWhichImagesAValueIsRecorded) {
 
 TEST_F(PresentationState, OnlyChangesAreMarkedForStoring) {
     Open(phantom);
-    EXPECT_FALSE(state.Active);
+    EXPECT_FALSE(state.Changed);
     state.SetColorScheme(Image(0), 3);
-    EXPECT_TRUE(state.Active);
-    state.Active = false;
+    EXPECT_TRUE(state.Changed);
+    state.Changed = {};
     state.SetColorScheme(Image(0), 3);
     state.SetFilter(Image(0), 2, 0);
-    EXPECT_FALSE(state.Active);
+    EXPECT_FALSE(state.Changed);
     state.SetFilter(Image(0), 2, 1);
-    EXPECT_TRUE(state.Active);
+    EXPECT_TRUE(state.Changed);
 }
 
 TEST_F(PresentationState, FiltersOfASeriesReachEveryImageOfIt) {
@@ -122,7 +122,7 @@ TEST_F(PresentationState, ComesBackFromItsFile) {
         MeasurementEntry foreign = Distance(2);
         foreign.sopUid += "0";
         store.Add(foreign);
-        state.AddMeasurements(store);
+        state.SetMeasurements(store.Entries());
 
         TdcmPRObj read(Save(state));
         ASSERT_TRUE(read.FLoadedFromFile && read.IsOwn());
@@ -139,7 +139,7 @@ TEST_F(PresentationState, ComesBackFromItsFile) {
         EXPECT_EQ(read.GetTurn(Image(4)), (PRTurn{true, false, 270})) << "the same picture";
         EXPECT_FALSE(read.GetTurn(Image(0)));
         MeasurementStore again;
-        read.AddPrivateTagToList(again);
+        again.AddMissing(read.Measurements());
         EXPECT_EQ(again.Texts(), store.Texts().mid(0, 2)) << "no other patient's findings";
     }
 }
@@ -154,7 +154,7 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     polygon.kind = Measurement::Polygon;
     polygon.points = {{2, 2}, {12, 4}, {8, 20}};
     for (const MeasurementEntry& entry : {line, other, polygon}) store.Add(entry);
-    state.AddMeasurements(store);
+    state.SetMeasurements(store.Entries());
     const QString file = Save(state);
     EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "");
 
@@ -166,7 +166,7 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
               "2\\2\\12\\4\\8\\20\\2\\2");
 
     MeasurementStore again;
-    TdcmPRObj(file).AddPrivateTagToList(again);
+    again.AddMissing(TdcmPRObj(file).Measurements());
     ASSERT_EQ(again.All().size(), 3);
     EXPECT_EQ(again.At(again.All()[0])->points, line.points);
     EXPECT_EQ(again.At(again.All()[1])->points, other.points);
@@ -187,7 +187,7 @@ TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
     MeasurementEntry polygon = Distance(0);
     polygon.kind = Measurement::Polygon;  // with two corners
     store.Add({polygon, Distance(1)});
-    state.AddMeasurements(store);
+    state.SetMeasurements(store.Entries());
     TdcmHdrObj file(Save(state));
     for (const char* value : {"nan", "inf", "-inf"}) {
         file.AddTag(PRTag::FreeRotation, value);
@@ -200,7 +200,7 @@ TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
         EXPECT_FALSE(read.GetFieldOfView(Image(0))) << value;
         EXPECT_FALSE(read.GetWindow(Image(0))) << value;
         MeasurementStore measured;
-        read.AddPrivateTagToList(measured);
+        measured.AddMissing(read.Measurements());
         EXPECT_EQ(measured.Texts(), QStringList(WriteEntry(Distance(1))));
     }
 }
@@ -240,7 +240,7 @@ TEST_F(PresentationState, OtherProgramsFindNoFault) {
         state.SetTurn(Image(0), {true, false, 90});
         MeasurementStore store;
         store.Add(Distance(0));
-        state.AddMeasurements(store);
+        state.SetMeasurements(store.Entries());
         const QString file = Save(state);
         EXPECT_EQ(faultsOf(file).join('\n').toStdString(), "") << kind;
     }
@@ -482,7 +482,7 @@ struct StoredStates : PresentationState {
 TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
     MeasurementStore store;
     store.Add(Distance(0));
-    state.AddMeasurements(store);
+    state.SetMeasurements(store.Entries());
     state.SetWindow(Image(0), {40, 400});
     state.SetColorScheme(Image(0), 4);
     Store(PRGroup::All);
@@ -492,12 +492,12 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
 
     const TdcmPRObj* working = Load();
     ASSERT_TRUE(working);
-    EXPECT_FALSE(working->Active);
+    EXPECT_FALSE(working->Changed);
     EXPECT_EQ(working->Number, 0) << "that of the full state";
     EXPECT_EQ(working->GetWindow(Image(1)), (PRWindow{50, 80}));
     EXPECT_EQ(working->GetFilterInt(Image(0), 1), 0) << "not in the group";
     MeasurementStore loaded;
-    container.AddMeasurementsTo(loaded, phantom.studyUid);
+    loaded.AddMissing(working->Measurements());
     EXPECT_EQ(loaded.Texts(), store.Texts());
 
     state.Clear(PRGroup::All);
@@ -505,7 +505,7 @@ TEST_F(StoredStates, AReducedOneOverridesItsOwnGroupAndAFullOneAll) {
     Store(PRGroup::All);
     working = Load();
     MeasurementStore later;
-    container.AddMeasurementsTo(later, phantom.studyUid);
+    later.AddMissing(working->Measurements());
     EXPECT_TRUE(later.IsEmpty()) << "deleted before the last state was stored";
     EXPECT_FALSE(working->GetWindow(Image(1))) << "the file's own window is back";
     EXPECT_EQ(working->GetColorScheme(Image(1)), TdcmPRObj::NoColorScheme);
@@ -521,18 +521,27 @@ TEST_F(StoredStates, StatesOfOtherMakersAreLeftAlone) {
     EXPECT_EQ(container.ItemCount(), 0);
 }
 
-TEST_F(StoredStates, ResetConcernsOneStudyAndKeepsFilters) {
-    TdcmPRObj* first = container.AddPS("1.1", "1");
-    TdcmPRObj* second = container.AddPS("2.1", "2");
-    for (TdcmPRObj* one : {first, second}) {
-        one->SetWindow(Image(0), {40, 400});
-        one->SetFilter(Image(0), 0, 2);
-    }
-    container.ResetStudy("1");
-    EXPECT_FALSE(first->GetWindow(Image(0)));
-    EXPECT_EQ(first->GetFilterInt(Image(0), 0), 2);
-    EXPECT_TRUE(second->GetWindow(Image(0)));
-    EXPECT_EQ(container.AddPS("1.1"), first);
+TEST_F(StoredStates, WhatTheReaderHasChangedStaysOnTop) {
+    state.SetWindow(Image(0), {40, 400});
+    state.SetTurn(Image(0), {true, false, 0});
+    state.SetFilter(Image(0), 0, 2);
+    Store(PRGroup::All);
+    const TdcmPRObj* stored = Load();
+
+    TdcmPRObj working;
+    working.SetWindow(Image(1), {50, 80});
+    working.RecordForProtocol([&] {
+        working.SetTurn(Image(0), {false, false, 90});
+        working.SetFieldOfView(Image(0), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});
+    });
+    working.Follow(*stored);
+    EXPECT_EQ(working.Changed, PRGroup::Window);
+    EXPECT_EQ(working.GetWindow(Image(0)), (PRWindow{50, 80}));
+    EXPECT_EQ(working.GetTurn(Image(0)), (PRTurn{true, false, 0})) << "goes before a protocol's";
+    EXPECT_EQ(working.GetFilterInt(Image(0), 0), 2);
+    EXPECT_TRUE(working.GetFieldOfView(Image(0))) << "a protocol's, of which no file says anything";
+    working.Clear(PRGroup::Turn);
+    EXPECT_TRUE(working.Changed & PRGroup::Turn) << "it is to go from the file, too";
 }
 
 // An archive that keeps implicit VR gives private elements back without their type.

@@ -250,18 +250,23 @@ TEST_F(Hanging, WhatTheReaderHasSetGoesBeforeTheProtocol) {
 }
 
 TEST_F(Hanging, AWindowStaysWithItsSeriesWhenAnotherStudyTakesTheView) {
-    write("CT.ini", "[GENERAL]\nDefaultWindowing=1\n");
     Settings().ApplyEmbeddedVOILut = true;
     Phantom prior(Phantom::MR);
     Import(prior);
-    Open({Study("Patient", {"A"}), Row(prior.studyUid)});
-    TdView* view = form->GetActViewer();
-    view->Display().SetWindow(700, 150);
-    for (const int study : {1, 0}) {
-        Parts().placement.LoadSeriesIntoView(view, Parts().studies.PlaceOf(study, "1/0"));
-        ASSERT_TRUE(Painted());
+    for (const char* windowing : {"1", "2"}) {  // as the file says; auto contrast
+        write("CT.ini", QStringLiteral("[GENERAL]\nDefaultWindowing=%1\n").arg(windowing));
+        const TStudyInfo study = Study("Patient", {"A"});
+        Open({study, Row(prior.studyUid)});
+        TdView* view = form->GetActViewer();
+        view->Display().SetWindow(700, 150);
+        for (const int other : {1, 0}) {
+            Parts().placement.LoadSeriesIntoView(view, Parts().studies.PlaceOf(other, "1/0"));
+            ASSERT_TRUE(Painted());
+        }
+        EXPECT_EQ(view->Display().WindowWidth(), 700) << windowing;
+        Open({study});
+        EXPECT_EQ(view->Display().WindowWidth(), 700) << windowing << ", opened again";
     }
-    EXPECT_EQ(view->Display().WindowWidth(), 700);
 }
 
 TEST_F(Hanging, AWindowHoldsForTheWholeSeries) {

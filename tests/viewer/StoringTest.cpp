@@ -43,6 +43,24 @@ protected:
         MakeWindow();
         Open({Row(series.studyUid)});
     }
+    static MeasurementEntry Line(const Phantom& series, int row, int slice = 0) {
+        MeasurementEntry line;
+        line.sopUid = series.sopInstanceUid(slice);
+        line.frame = 1;
+        line.kind = Measurement::Distance;
+        line.points = {{10.25, double(row)}, {20, row + 0.75}};
+        return line;
+    }
+    // Of findings that Line() has made.
+    static QList<int> RowsOf(const QList<MeasurementEntry>& findings) {
+        QList<int> rows;
+        for (const MeasurementEntry& line : findings) rows << int(line.points.first().y());
+        std::sort(rows.begin(), rows.end());
+        return rows;
+    }
+    QList<int> RowsStored(const Phantom& series) {
+        return RowsOf(TdcmPRObj(StatesOf(series).value(0)).Measurements());
+    }
     // One of each kind, as a reader would draw it.
     void MeasureEverything() {
         MeasurementEntry empty;
@@ -147,11 +165,12 @@ TEST_F(Storing, OneKindAloneStandsBesideWhatIsStored) {
     Store("Storemeasurements1");
     const QByteArray whole = contentOf(StatesOf(series).value(0));
 
-    view().Display().SetWindow(500, 90);
     view().Display().SetImageFlipRight(true);
     measurements().Remove({measurements().All().first()});
-    Store("StoreWindowOnly1");
-    Store("StoreWindowOnly1");
+    for (const int width : {400, 500}) {
+        view().Display().SetWindow(width, 90);
+        Store("StoreWindowOnly1");
+    }
     const QStringList files = StatesOf(series);
     ASSERT_EQ(files.size(), 3);
     EXPECT_EQ(contentOf(files[0]), whole) << "the earlier one stays as it was";
@@ -219,7 +238,7 @@ TEST_F(Storing, EachStudyKeepsItsOwnFindings) {
             const TdcmHdrObj state(file);
             EXPECT_EQ(state.ReadTagValue(Tag::PatientID), study.PatientID);
             MeasurementStore stored;
-            TdcmPRObj(file).AddPrivateTagToList(stored);
+            stored.AddMissing(TdcmPRObj(file).Measurements());
             EXPECT_EQ(stored.All().size(), 1);
         }
     }
@@ -359,26 +378,140 @@ TEST_F(Storing, FindingsOutliveAProgramThatCannotEnd) {
     Phantom series(Phantom::CT);
     Import(series);
     Open({Row(series.studyUid)});
-    MeasurementEntry line;
-    line.sopUid = series.sopInstanceUid(2);
-    line.frame = 1;
-    line.kind = Measurement::Distance;
-    line.text = "12.3mm";
-    line.points = {{10.25, 10.5}, {20, 20.75}};
-    measurements().Add(line);
-    const QString file = Drafts::fileOf(series.studyUid, "findings"), left = installation.path("left");
-    ASSERT_TRUE(Until([&] { return QFile::exists(file); }));
-    ASSERT_TRUE(QFile::copy(file, left));
-    MakeWindow();
-    EXPECT_FALSE(QFile::exists(file)) << "an end that could ask leaves nothing";
-    ASSERT_TRUE(QFile::rename(left, file));
+    measurements().Add({Line(series, 5), Line(series, 10)});
+    Store("Storemeasurements1");
+    measurements().Remove({measurements().All().first()});
+    measurements().Add(Line(series, 15, 2));
+    const QString draft = Drafts::fileOf(series.seriesUid, "findings");
+    ASSERT_TRUE(Until([&] { return QFile::exists(draft); }));
+    // The system ends the program, and nothing can be written.
+    const QString work = QDir::cleanPath(TConfig::GetInstance()->GetInfo()->ConverterDir());
+    QDir(work).removeRecursively();
+    QFile inTheWay(work);
+    ASSERT_TRUE(inTheWay.open(QFile::WriteOnly));
+    inTheWay.close();
+    form->StoreFindings();
+    inTheWay.remove();
 
-    Open({Row(series.studyUid)});
-    ASSERT_EQ(measurements().All().size(), 1);
-    EXPECT_EQ(measurements().At(measurements().All().first())->points, line.points);
+    MakeWindow();
     PreparedAnswers answers;
     answers.Press(QMessageBox::Cancel);
-    EXPECT_FALSE(form->MayEndProgram()) << "they are still not stored";
+    EXPECT_FALSE(form->MayEndProgram()) << "its study need not be open";
+    Open({Row(series.studyUid)});
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15}));
+    EXPECT_EQ(measurements().Entries().last().points, Line(series, 15).points) << "between pixels";
+    answers.Press(QMessageBox::No);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_FALSE(QFile::exists(draft));
+    Restart(series);
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{5, 10}));
+}
+
+// A correction, a merge and a division of studies all do this.
+TEST_F(Storing, FindingsFollowTheirSeriesIntoAnotherStudy) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add(Line(series, 5));
+    view().Display().SetWindow(300, 70);
+    form->close();
+    ASSERT_TRUE(Archive::Instance().Delete(series.studyUid));
+    series.studyUid += ".7";
+    series.patientName = "Corrected^Name";
+    Import(series);
+
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(answers.Details().value(0).contains("Corrected"))
+        << answers.Details().join('|').toStdString();
+    ASSERT_EQ(StatesOf(series).size(), 1);
+    EXPECT_EQ(TdcmHdrObj(StatesOf(series).first()).ReadTagValue(Tag::PatientName), series.patientName);
+    Restart(series);
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+    EXPECT_EQ(view().State().grey.width, 300);
+}
+
+TEST_F(Storing, NothingOfADeletedStudyComesBackWithItsImages) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    form->close();
+    ASSERT_TRUE(Archive::Instance().Delete(series.studyUid));
+    Import(series);
+    Open({Row(series.studyUid)});
+    EXPECT_TRUE(measurements().IsEmpty());
+    const PreparedAnswers answers;
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(answers.Asked().isEmpty());
+}
+
+TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    TViewerForm colleague;
+    colleague.ShowStudies({Row(series.studyUid)}, false);
+    ASSERT_TRUE(Until([&] { return colleague.GetActViewer()->HasImage(); }));
+    MeasurementStore& theirs = colleague.Parts().data.measurements;
+    const auto storeTheirs = [&](const QList<int>& rows) {
+        colleague.Commands()->Find("Storemeasurements1")->trigger();
+        EXPECT_TRUE(Until([&] { return RowsStored(series) == rows; }));
+    };
+
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    theirs.Add(Line(series, 10));
+    storeTheirs({5, 10});
+    EXPECT_TRUE(Until([&] { return theirs.All().size() == 2; }));
+    form->UpdateTimerTimer();
+    EXPECT_TRUE(Until([&] { return measurements().All().size() == 2; })) << "without opening the study again";
+
+    for (const MeasurementStore::Id id : theirs.All())
+        if (RowsOf({*theirs.At(id)}) == QList{5}) theirs.Remove({id});
+    storeTheirs({10});
+    measurements().Add(Line(series, 15));
+    Store("Storemeasurements1", 0);  // into the same file
+    EXPECT_TRUE(Until([&] { return RowsStored(series) == QList{10, 15}; })) << "what was deleted stays so";
+    const PreparedAnswers answers;
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(answers.Asked().isEmpty());
+    Restart(series);
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15}));
+}
+
+TEST_F(Storing, FindingsOfASeriesInNoViewAreStoredToo) {
+    Phantom shown(Phantom::CT), hidden(Phantom::CT);
+    hidden.studyUid = shown.studyUid;
+    hidden.seriesNumber = 2;
+    Import(shown);
+    Import(hidden);
+    Settings().AutoTileViews = false;
+    Settings().CurrentMonitor1Split = {1, 1};
+    Open({Row(shown.studyUid)});
+    measurements().Add(Line(hidden, 5));
+    Store("Storemeasurements1");
+    Restart(shown);
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+}
+
+TEST_F(Storing, OnlyAFileMakesADeletionLast) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add({Line(series, 5), Line(series, 10, 3)});
+    Store("Storemeasurements1");
+    Restart(series);
+    form->Commands()->Find("Rcksetzen1")->trigger();
+    EXPECT_TRUE(measurements().IsEmpty()) << "also on images out of sight";
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 1);
+    Restart(series);
+    EXPECT_TRUE(measurements().IsEmpty());
 }
 
 TEST_F(Storing, FindingsAreAskedAboutOnceWhenTheProgramEnds) {

@@ -59,7 +59,7 @@ protected:
         for (const SeriesEntry& entry : files->entries)
             view->PR()->AddImageReference({entry.sopClassUid, entry.sopInstanceUid, 1, entry.key},
                                           series.seriesUid);
-        view->PR()->AddMeasurements(Parts().data.measurements);
+        view->PR()->SetMeasurements(Parts().data.measurements.Entries());
         const QString file = QFileInfo(files->entries[0].key).dir().filePath("../" + name);
         EXPECT_TRUE(view->PR()->SaveToFile(file));
         MakeWindow();

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "picture/ViewMarks.h"
+#include "picture/measuring/Findings.h"
 #include "picture/measuring/Kind.h"
 
 // One step of the store: entries appear, change or go, at places that never move.
@@ -98,6 +99,12 @@ QList<MeasurementStore::Id> MeasurementStore::All() const {
     QList<Id> ids;
     for (const auto& [id, stored] : m_entries) ids += id;
     return ids;
+}
+
+QList<MeasurementEntry> MeasurementStore::Entries() const {
+    QList<MeasurementEntry> entries;
+    for (const auto& [id, stored] : m_entries) entries += stored.entry;
+    return entries;
 }
 
 MeasurementStore::Id MeasurementStore::Find(const QString& text) const {
@@ -219,14 +226,24 @@ QStringList MeasurementStore::Texts() const {
     return texts;
 }
 
-void MeasurementStore::AddMissing(const QList<MeasurementEntry>& entries) {
-    bool added = false;
-    for (const MeasurementEntry& entry : entries) {
-        if (m_byText.contains(WriteEntry(entry))) continue;
-        Put(++m_last, entry);
-        added = true;
-    }
-    if (added) emit Changed({}, 0);
+void MeasurementStore::Follow(const QList<MeasurementEntry>& gone, const QList<MeasurementEntry>& joining) {
+    const auto find = [this](const MeasurementEntry& entry) -> Id {
+        for (const Id id : m_byImage.value(entry.sopUid).value(entry.frame))
+            if (IsSameFinding(*At(id), entry)) return id;
+        return 0;
+    };
+    bool changed = false;
+    for (const MeasurementEntry& entry : gone)
+        if (const Id id = find(entry)) {
+            Take(id);
+            changed = true;
+        }
+    for (const MeasurementEntry& entry : joining)
+        if (!find(entry)) {
+            Put(++m_last, entry);
+            changed = true;
+        }
+    if (changed) emit Changed({}, 0);
 }
 
 void MeasurementStore::Clear() {

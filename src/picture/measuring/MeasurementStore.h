@@ -27,6 +27,7 @@ public:
     /// Null when the entry has gone. Valid until the next change.
     const MeasurementEntry* At(Id id) const;
     QList<Id> All() const;
+    QList<MeasurementEntry> Entries() const;
     bool IsEmpty() const { return m_entries.empty(); }
     Id Newest() const { return m_last; }  ///< given last, whether it is still there or not
     /// The first entry with exactly this text, 0 when there is none.
@@ -55,8 +56,10 @@ public:
 
     /// Stored texts of all entries, in order.
     QStringList Texts() const;
-    /// Adds those whose stored texts are not there yet. Not undone.
-    void AddMissing(const QList<MeasurementEntry>& entries);
+    /// Adds the findings that are not there yet. Not undone.
+    void AddMissing(const QList<MeasurementEntry>& entries) { Follow({}, entries); }
+    /// The same after others have gone, as when a colleague has stored his work.
+    void Follow(const QList<MeasurementEntry>& gone, const QList<MeasurementEntry>& joining);
     /// Forgets all entries and steps.
     void Clear();
 

@@ -306,7 +306,7 @@ bool TdcmPRObj::LoadFromFile(const QString& fileName) {
     Dataset = std::move(dataset);
     FFileName = fileName;
     FLoadedFromFile = true;
-    Active = false;
+    Changed = {};
     Number = NumberOf(fileName);
     PRFileReader(*this).Read();
     return true;

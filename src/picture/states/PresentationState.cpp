@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "dicom/DcmHdrObj.h"
-#include "picture/measuring/Kind.h"
-#include "picture/measuring/MeasurementStore.h"
 #include "picture/states/PresentationElements.h"
 
 namespace {
@@ -28,17 +26,6 @@ constexpr TTagArray groupElements[] = {
     PRTag::MeasurementData,
     PRTag::ExactPoints,
 };
-
-// Values follow from what the reader has drawn: a copy gets its own only when a view shows it.
-bool isSameFinding(MeasurementEntry a, MeasurementEntry b) {
-    for (MeasurementEntry* entry : {&a, &b}) {
-        if (KindOf(*entry).facts.gesture != Gesture::Text) entry->text.clear();
-        if (!entry->IsCalibration()) entry->length = 0;
-        entry->note.clear();
-        entry->minimum = entry->maximum = entry->deviation = entry->area = 0;
-    }
-    return a == b;
-}
 
 }  // namespace
 
@@ -173,6 +160,11 @@ std::optional<Value> TdcmPRObj::Recorded(std::optional<Value> Record::*member, c
     return own ? own : m_forSeries.*member;
 }
 
+void TdcmPRObj::NoteChange(PRGroups groups) {
+    Changed |= groups;
+    Changes += bool(groups);
+}
+
 template <class Value>
 void TdcmPRObj::Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
                       const std::optional<Value>& value) {
@@ -190,7 +182,7 @@ void TdcmPRObj::Store(PRGroup group, std::optional<Value> Record::*member, const
         }
         if (!changed) return;
     }
-    Active = true;
+    NoteChange(group);
 }
 
 std::optional<PRWindow> TdcmPRObj::GetWindow(const PRImage& image) const {
@@ -214,7 +206,7 @@ void TdcmPRObj::ResetWindow(const PRImage& image) {
                 if (!record.window) record.window = m_forSeries.window;
             }
         m_forSeries.window.reset();
-        Active = true;
+        NoteChange(PRGroup::Window);
     }
     Store<PRWindow>(PRGroup::Window, &Record::window, image, std::nullopt);
 }
@@ -253,7 +245,7 @@ void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
     const auto set = [&](const PRImage& one) {
         if (GetFilterInt(one, kind) == strength) return;
         m_forImages[{one.sopInstanceUid, one.frame}].filters[kind] = strength;
-        Active = true;
+        NoteChange(PRGroup::Filters);
     };
     set(image);
     if (m_scope == 1) return;
@@ -262,22 +254,13 @@ void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
         for (const PRImage& other : series.images) set(other);
 }
 
-void TdcmPRObj::AddMeasurements(const MeasurementStore& store) {
-    QList<MeasurementEntry> entries;
-    for (MeasurementStore::Id id : store.All()) {
-        if (!isReferringSOPInstance(store.At(id)->sopUid)) continue;
-        entries += *store.At(id);
-        entries.last().old = false;
+void TdcmPRObj::SetMeasurements(const QList<MeasurementEntry>& entries) {
+    m_measurements.clear();
+    for (const MeasurementEntry& entry : entries) {
+        if (!isReferringSOPInstance(entry.sopUid)) continue;
+        m_measurements += entry;
+        m_measurements.last().old = false;
     }
-    const bool isSame = std::equal(entries.cbegin(), entries.cend(), m_measurements.cbegin(),
-                                   m_measurements.cend(), isSameFinding);
-    Active |= !isSame;
-    HasNewFindings |= !isSame;
-    m_measurements = entries;
-}
-
-void TdcmPRObj::AddPrivateTagToList(MeasurementStore& store) const {
-    store.AddMissing(m_measurements);
 }
 
 // --- groups
@@ -320,18 +303,20 @@ PRGroups TdcmPRObj::RecordedGroups() const {
 
 void TdcmPRObj::Clear(PRGroups groups) {
     // What a file had brought is gone from the screen: that is a change to store.
-    if (FLoadedFromFile && (RecordedGroups() & groups)) Active = true;
+    if (FLoadedFromFile)
+        NoteChange(RecordedGroups() & groups & ~FromProtocol);
+    else
+        Changed &= ~groups;
     m_forSeries.Clear(groups);
     for (Record& record : m_forImages) record.Clear(groups);
     if (groups & PRGroup::Measurements) m_measurements.clear();
 }
 
 void TdcmPRObj::RecordForProtocol(const std::function<void()>& set) {
-    const bool wasActive = Active;
-    const PRGroups before = RecordedGroups(), fromProtocol = FromProtocol;
+    const PRGroups before = RecordedGroups(), fromProtocol = FromProtocol, changed = Changed;
     set();
     FromProtocol = fromProtocol | (RecordedGroups() & ~before);
-    Active = wasActive;
+    Changed = changed;
 }
 
 void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
@@ -340,7 +325,8 @@ void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {
     for (TTagArray tag : groupElements) Dataset->DeleteTag(tag);
     FFileName = other.FFileName;
     FLoadedFromFile = other.FLoadedFromFile;
-    Active = other.Active;
+    Changed = other.Changed & groups;
+    Changes = other.Changes;
     FromProtocol = other.FromProtocol & groups;
     Number = -1;
     m_own = other.m_own;
@@ -362,7 +348,7 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
     const Series* images = later.FindSeries(seriesUid);
     if (!images) return;
 
-    const bool wasActive = Active;
+    const PRGroups changed = Changed;
     Clear(groups);
     m_forSeries.Take(later.m_forSeries, groups);
     for (const PRImage& image : images->images)
@@ -380,7 +366,19 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
     }
     FFileName = later.FFileName;
     FLoadedFromFile = true;
-    Active = wasActive;
+    Changed = changed;
+}
+
+void TdcmPRObj::Follow(const TdcmPRObj& stored) {
+    // What a protocol has set stays where the files say nothing.
+    const PRGroups groups = (PRGroup::Area | PRGroup::Window | PRGroup::Turn | PRGroup::Filters) & ~Changed &
+                            ~(FromProtocol & ~stored.RecordedGroups());
+    FromProtocol &= ~groups;
+    m_forSeries.Take(stored.m_forSeries, groups);
+    for (Record& record : m_forImages) record.Clear(groups);
+    for (auto image = stored.m_forImages.cbegin(); image != stored.m_forImages.cend(); ++image)
+        m_forImages[image.key()].Take(*image, groups);
+    FLoadedFromFile = true;
 }
 
 void TdcmPRObj::Forget() {

@@ -17,7 +17,6 @@
 #include "dicom/Frames.h"
 #include "picture/measuring/MeasurementEntry.h"
 
-class MeasurementStore;
 class TdcmHdrObj;
 
 /// The kinds of values that a presentation state records. A file can carry one of them alone.
@@ -88,13 +87,12 @@ public:
 
     QString FFileName;  ///< the file that it was last read from or written to
     bool FLoadedFromFile = false;
-    bool Active = false;          ///< holds changes to store
-    bool HasNewFindings = false;  ///< measurements, texts or shutters are among them
+    PRGroups Changed;  ///< of these kinds it has what the reader has set or taken away, and no file says so
+    int Changes = 0;   ///< grows with each of them
     /// Of these kinds it has only what a hanging protocol has set: they are no change of the reader's, and
     /// are not stored. Whatever the reader records of a kind makes it his own.
     PRGroups FromProtocol = PRGroup::None;
-    bool IsBeingStored = false;  ///< its changes are on their way into a file
-    int Number = -1;             ///< n of its file "PSn.pre", -1 when it has none
+    int Number = -1;  ///< n of its file "PSn.pre", -1 when it has none
     /// Of two states the later one counts, and clocks of other stations may be ahead: the file's time of
     /// creation is after this one. Invalid: the present time.
     QDateTime LaterThan;
@@ -146,6 +144,8 @@ public:
     void RecordForProtocol(const std::function<void()>& set);
     /// Records on top what a later state says of the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
+    /// Takes over all kinds but those that the reader has changed, and findings.
+    void Follow(const TdcmPRObj& stored);
     /// @}
 
     /// 1: values go to single images; 0: to the series, and the images' own go. Changes no recorded value.
@@ -194,10 +194,9 @@ public:
     int GetFilterInt(const PRImage& image, int kind) const;
     void SetFilter(const PRImage& image, int kind, int strength);
 
-    /// Takes over the store's entries of referenced images, in place of those that it had.
-    void AddMeasurements(const MeasurementStore& store);
-    /// Adds the state's entries that the store lacks.
-    void AddPrivateTagToList(MeasurementStore& store) const;
+    /// Findings of a file. Those of images that the state does not refer to are left out.
+    const QList<MeasurementEntry>& Measurements() const { return m_measurements; }
+    void SetMeasurements(const QList<MeasurementEntry>& entries);
     /// @}
 
     /// @name States of other makers
@@ -232,6 +231,7 @@ private:
     std::optional<Value> OwnValue(std::optional<Value> Record::*member, const PRImage& image) const;
     template <class Value>
     std::optional<Value> Recorded(std::optional<Value> Record::*member, const PRImage& image) const;
+    void NoteChange(PRGroups groups);
     template <class Value>
     void Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
                const std::optional<Value>& value);

@@ -7,6 +7,9 @@
 #include "imageview/View.h"
 #include "picture/states/PresentationState.h"
 #include "ui/CommandTable.h"
+#include "ui/controls/QuietNotice.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SortTypes.h"
 #include "viewer/ViewPool.h"
@@ -212,20 +215,22 @@ void ViewCommands::addResets(CommandTable& commands) {
                   .enabled = possible});
 }
 
-// Windows, zoom, turns and measurements of the series go; the filters stay. Undo brings the measurements
-// back.
+// Windows, zoom, turns and measurements of the series go; the filters stay.
 void ViewCommands::clearPresentationState(TdView& view) {
-    if (TdcmPRObj* state = view.GetActivePR()) {
-        state->Clear(PRGroup::Measurements | PRGroup::Area | PRGroup::Window | PRGroup::Turn);
-        if (state->FLoadedFromFile) state->Active = true;
-    }
+    if (TdcmPRObj* state = view.GetActivePR()) state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
     QSet<QString> images;
     if (view.Files())
         for (const SeriesEntry& entry : view.Files()->entries) images.insert(entry.sopInstanceUid);
     QList<MeasurementStore::Id> gone;
     for (const MeasurementStore::Id id : m_data.measurements.All())
         if (images.contains(m_data.measurements.At(id)->sopUid)) gone << id;
-    if (!gone.isEmpty()) m_data.measurements.Remove(gone);
+    if (gone.isEmpty()) return;
+    m_data.measurements.Remove(gone);
+    // Most of them may lie on images out of sight.
+    TellQuietly(&m_views, &view,
+                FillPlaceholders(TNyLocalize::Localize("MeasurementsGone",
+                                                       "Measurements removed: %d. “Undo” brings them back."),
+                                 {QString::number(gone.size())}));
 }
 
 void ViewCommands::resetView() {

@@ -69,6 +69,13 @@ void setForProtocol(TdView& view, const std::function<void()>& set) {
         set();
 }
 
+// Auto contrast is for series without a window of the reader's.
+void showRecordedWindow(TdView& view) {
+    if (!recorded(view, PRGroup::Window, &TdcmPRObj::GetWindow)) return;
+    view.FAutoContrast = false;
+    view.UpdateView();
+}
+
 void log(const QString& text) {
     TLogger::getInstance()->Log(LOG_DEBUG, LogSource, text);
 }
@@ -352,12 +359,12 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file) {
     if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
     m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
     if (protocol.presentationMode == 0) emit SyncWanted();
-    if (protocol.defaultZoom == 1)
-        for (TdView* view : m_parts.views.VisibleViews())
-            whenShown(view, [view] {
-                if (!recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
-                    view->Display().AdjustImageToZoomPct(100);
-            });
+    for (TdView* view : m_parts.views.VisibleViews())
+        whenShown(view, [view, isWhole = protocol.defaultZoom == 1] {
+            if (isWhole && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
+                view->Display().AdjustImageToZoomPct(100);
+            if (view->FAutoContrast) showRecordedWindow(*view);
+        });
 }
 
 void HangingProtocols::applyCommon(const HangingProtocol& protocol) {
@@ -476,6 +483,7 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         display.SetScope(0);
         if (!recorded(*view, PRGroup::Turn, &TdcmPRObj::GetTurn))
             display.SetImageRotationAngle(entry.FRotation);
+        if (entry.FWindowType == 1 || view->FAutoContrast) showRecordedWindow(*view);
         if (entry.FWindowType == 2 && entry.FWidth > 0 &&
             !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow)) {
             // For all images, whichever is here first and whatever window it has by itself.

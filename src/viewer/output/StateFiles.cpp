@@ -10,19 +10,22 @@
 #include "dicom/DicomDates.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
+#include "picture/states/PrivatePRContainer.h"
 
 namespace {
 
 const char source[] = "StorePresentationState";
 
-// What the states that a study has already leave to new ones.
+// What a study has already.
 struct StoredStates {
     QHash<int, QStringList> numbers;  // of full states with their series, of all others without
     QDateTime newest;
-    QString seriesUid;  // all of them are one series
+    QString seriesUid;           // all of them are one series
+    TprivatePRContainer merged;  // what they say together of each series
 
     StoredStates(const ImageBox& box, const QString& study) {
-        for (const QString& file : box.presentationStates(study)) {
+        const QStringList files = box.presentationStates(study);
+        for (const QString& file : files) {
             const TdcmPRObj state(file);
             numbers[state.Number] =
                 state.Carries() == PRGroup::All ? state.ReferencedSeries() : QStringList();
@@ -36,13 +39,14 @@ struct StoredStates {
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
             if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
+        int scope = 0;
+        merged.AddPSFromFiles(files, scope);
     }
 
-    // The state's own number, unless its file is that of other series by now; else the lowest free one.
-    int NumberFor(const TdcmPRObj& state) const {
-        if (state.Number >= 0 &&
-            numbers.value(state.Number, state.ReferencedSeries()) == state.ReferencedSeries())
-            return state.Number;
+    // A full state replaces that of its series alone; others get the lowest free number.
+    int NumberFor(const StateFile& file) const {
+        if (file.groups == PRGroup::All)
+            if (const int known = numbers.key({file.seriesUid}, -1); known >= 0) return known;
         int number = 0;
         while (numbers.contains(number)) ++number;
         return number;
@@ -60,16 +64,27 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
         source);
 }
 
+// The reader's changes on top of what is stored by now.
+std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
+    if (stored) file.state->Follow(*stored);
+    file.state->Clear(file.state->FromProtocol);
+    file.findings.Follow(stored ? stored->Measurements() : QList<MeasurementEntry>());
+    file.state->SetMeasurements(file.findings.own);
+    auto merged = std::make_unique<TdcmPRObj>();
+    merged->TakeFrom(*file.state, file.groups);
+    return merged;
+}
+
 void write(StateFile& file, StoredStates& stored, const QString& path, const StateFileOptions& options) {
+    file.state = merge(file, stored.merged.GetPRObj(file.seriesUid));
     TdcmPRObj& state = *file.state;
-    state.Number = stored.NumberFor(state);
-    stored.numbers[state.Number] = state.ReferencedSeries();
+    state.Number = stored.NumberFor(file);
+    stored.numbers[state.Number] = file.groups == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
     if (stored.seriesUid.isEmpty()) stored.seriesUid = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
     state.LaterThan = stored.newest;
 
-    // Its series was never shown.
-    if (state.StudyUID().isEmpty())
-        state.AssignStudyLevelTags(TdcmHdrObj(FrameKey::parse(state.GetRefFilename(file.seriesUid, 1)).file));
+    // The study may have been corrected since it was opened.
+    state.AssignStudyLevelTags(TdcmHdrObj(FrameKey::parse(state.GetRefFilename(file.seriesUid, 1)).file));
     convertCharacterSet(state, options.texts);
     state.Dataset->AddTag(Tag::SeriesInstanceUID, stored.seriesUid.toLatin1());
     state.Dataset->AddTag(Tag::InstanceNumber, QByteArray::number(state.Number + 1));

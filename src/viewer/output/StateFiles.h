@@ -6,11 +6,15 @@
 #include "core/LocalSettings.h"
 #include "database/ImageBox.h"
 #include "database/NewObjects.h"
+#include "picture/measuring/Findings.h"
 #include "picture/states/PresentationState.h"
 
-/// A copy of a working state on its way into the study database.
+/// What the reader has changed in a series, on its way into the study database.
 struct StateFile {
+    /// A copy of the working state, which refers to all images; the writer leaves the state of the file.
     std::unique_ptr<TdcmPRObj> state;
+    Findings findings;
+    PRGroups groups;  ///< to be stored
     TStudyInfo study;
     QString seriesUid;
     QString what;  ///< study and series, for people
@@ -25,8 +29,8 @@ struct StateFileOptions {
     ImageBox box;
 };
 
-/// Writers that give each state a name of its own. States without a number get the lowest free one, so that
-/// they go one at a time: the next one must see the files of the one before. The list stays until the last
-/// has written.
+/// Writers that put the changes on what the states in the study's folder say by then, and give each new state
+/// a name of its own. They go one at a time: the next one must see the files of the one before. The list
+/// stays until the last has written.
 QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
                                  const StateFileOptions& options);

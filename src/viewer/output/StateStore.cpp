@@ -57,6 +57,8 @@ bool isCopied(const QString& file, const QString& copy) {
 
 StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
     parts.display.MayEndProgram = [this] { return MayEndProgram(); };
+    parts.display.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
+    parts.display.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
     parts.display.StoreFindings = [this] { StoreFindings(); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
@@ -98,11 +100,27 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
 }
 
 bool StateStore::MayEndProgram() {
+    if (!waitForFiles() || !mayLose(withNewFindings())) return false;
+    // What is left now belongs to no study here.
+    QStringList gone;
+    for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
+        if (findings.IsChanged() && Archive::Instance().StudyOf(series) == QString()) gone << series;
+    m_parts.work.Discard(gone);
+    return true;
+}
+
+bool StateStore::MayChange(const QStringList& studyUids) {
     if (!waitForFiles()) return false;
-    const TArrStudyInfo studies = withNewFindings();
-    if (studies.isEmpty()) return true;
+    StudiesWithSeries studies = withNewFindings();
+    studies.removeIf([&](const auto& study) { return !studyUids.contains(study.key()); });
+    return mayLose(studies);
+}
+
+bool StateStore::mayLose(const StudiesWithSeries& studies) {
     QStringList names;
-    for (const TStudyInfo& study : studies) names << GetStudyTabCaption(study);
+    for (const QString& study : studies.keys())
+        if (const auto row = Archive::Instance().Row(study)) names << GetStudyTabCaption(*row);
+    if (names.isEmpty()) return true;
     const auto answer = ShowMessage(
         &m_parts.window, {.text = TNyLocalize::Localize("FindingsNotStored",
                                                         "Findings of these studies have not been stored."),
@@ -113,31 +131,39 @@ bool StateStore::MayEndProgram() {
                           .captions = {TNyLocalize::Localize("FindingsStore", "Store"),
                                        TNyLocalize::Localize("FindingsDiscard", "Discard"),
                                        TNyLocalize::Localize("FindingsCancel", "Cancel")}});
+    if (answer == QMessageBox::No)
+        for (const QStringList& series : studies) m_parts.work.Discard(series);
     if (answer != QMessageBox::Yes) return answer == QMessageBox::No;
-    put(findingsOf(studies));
+    put(findingsOf(studies.keys()));
     return waitForFiles();
 }
 
 void StateStore::StoreFindings() {
+    m_parts.work.Write();
     if (!m_orders.isEmpty()) return;  // being written already
-    const std::shared_ptr<Order> order = findingsOf(withNewFindings());
+    const std::shared_ptr<Order> order = findingsOf(withNewFindings().keys());
     if (order->files.empty()) return;
     const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
     settle(*order, StoreNewObjectsNow(StateWriters(files, options())));
 }
 
-// Also studies that were closed.
-TArrStudyInfo StateStore::withNewFindings() {
-    TakeMeasurements(m_parts.data, m_parts.studies);
-    TArrStudyInfo studies;
-    for (const QString& uid : m_parts.data.presentations.StudiesWithNewFindings())
-        if (const std::optional<TStudyInfo> row = Archive::Instance().Row(uid)) studies << *row;
+// Also of studies that were closed, and of those that an earlier program has left. A series may have come
+// into another study meanwhile.
+StateStore::StudiesWithSeries StateStore::withNewFindings() {
+    StudiesWithSeries studies;
+    for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
+        if (findings.IsChanged())
+            if (const auto study = Archive::Instance().StudyOf(series); study && !study->isEmpty())
+                studies[*study] << series;
+    Archive::Instance().Refresh(studies.keys());
     return studies;
 }
 
-std::shared_ptr<StateStore::Order> StateStore::findingsOf(const TArrStudyInfo& studies) {
+std::shared_ptr<StateStore::Order> StateStore::findingsOf(const QStringList& studyUids) {
     auto order = std::make_shared<Order>();
-    for (const TStudyInfo& study : studies) collect(study, *FromDatabase(study), PRGroup::All, *order);
+    for (const QString& study : studyUids)
+        if (const auto row = Archive::Instance().Row(study))
+            collect(*row, *FromDatabase(*row), PRGroup::All, *order);
     return order;
 }
 
@@ -150,30 +176,28 @@ bool StateStore::waitForFiles() {
     return !m_hasFailed;
 }
 
-// Copies of the study's states that hold changes.
+// What has changed in the series of the study.
 void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroups groups, Order& order) {
-    const bool isOpen = m_parts.studies.IndexOf(record.StudyInstanceUID) >= 0;
     const QString obstacle = obstacleOf(record.StudyInstanceUID, source);
+    const QHash<QString, Findings>& findings = m_parts.work.Now();
     for (const SeriesDescription& series : source.Series()) {
-        TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
-        if (!working) continue;
-        ReferToAll(*working, series.uid, *source.Files(series.uid, -1, m_parts.studies.SortType(series.uid)));
-        if (isOpen) working->AddMeasurements(m_parts.data.measurements);
-        if (!working->Active) continue;
+        const TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
+        const Findings found = findings.value(series.uid);
+        PRGroups changed = working ? working->Changed : PRGroups();
+        changed.setFlag(PRGroup::Measurements, found.IsChanged());
+        if (!(changed & groups)) continue;
         const QString what = nameOf(record, series);
         if (!obstacle.isEmpty()) {
             order.failures += what + ": " + obstacle;
             continue;
         }
-        StateFile file{std::make_unique<TdcmPRObj>(), record, series.uid, what};
-        file.state->TakeFrom(*working, groups);
-        if (groups & PRGroup::Measurements) working->HasNewFindings = false;
-        if (groups == PRGroup::All) {
-            file.state->Clear(working->FromProtocol);
-            file.state->Number = working->Number;
-            working->Active = false;
-            working->IsBeingStored = true;
-        }
+        StateFile file{
+            m_parts.data.presentations.CopyOf(series.uid), found, groups, record, series.uid, what};
+        const auto images = source.Files(series.uid, -1, m_parts.studies.SortType(series.uid));
+        file.state->DeleteRefSerSeqItem(series.uid);
+        for (const SeriesEntry& image : images->entries)  // also those that no view has shown
+            file.state->AddImageReference({image.sopClassUid, image.sopInstanceUid, image.frame, image.key},
+                                          series.uid);
         order.files.push_back(std::move(file));
     }
 }
@@ -193,31 +217,29 @@ void StateStore::next() {
 
 // A state is there when its copy in the study's folder is, where it is looked for when the study opens again.
 void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
-    for (const StateFile& file : order.files)
-        // Its states are those that the reader sees.
-        if (m_parts.studies.IndexOf(file.study.StudyInstanceUID) >= 0)
-            m_parts.data.presentations.SetStudyLoaded(file.study.StudyInstanceUID);
     for (qsizetype i = 0; i < stored.size(); ++i) {
         const StateFile& file = order.files[size_t(i)];
         const QString path = Archive::Instance().Box().studyFolder(file.study.StudyInstanceUID) + file.Name();
         const bool isStored = stored[i] && isCopied(stored[i].path, path);
-        if (isStored)
-            m_parts.created.Add(path, file.study);
-        else
+        if (!isStored) {
             order.failures +=
                 file.what + ": " +
                 (stored[i].problem.isEmpty()
                      ? TNyLocalize::Localize("StateNotWritten", "The file could not be written.")
                      : stored[i].problem);
+            continue;
+        }
+        m_parts.created.Add(path, file.study);
+        if (file.groups & PRGroup::Measurements)
+            m_parts.work.Follow(file.seriesUid, file.state->Measurements());
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
         if (!working) continue;
-        working->HasNewFindings |= !isStored;
-        working->FLoadedFromFile |= isStored;
-        if (file.state->Carries() != PRGroup::All) continue;
-        working->IsBeingStored = false;
-        working->Active |= !isStored;
-        if (isStored) working->Number = file.state->Number;
+        working->FLoadedFromFile = true;
+        if (working->Changes == file.state->Changes) working->Changed &= ~file.groups;
     }
+    m_parts.work.Write();
+    for (const StateFile& file : order.files)
+        m_parts.studies.Refresh(m_parts.studies.IndexOf(file.study.StudyInstanceUID));
 }
 
 // Success is a word below the pictures, which goes by itself.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QMap>
 #include <QObject>
 #include <vector>
 
@@ -25,6 +26,9 @@ public:
     /// Asks what is to become of findings that no file has, also of studies that were closed. False: the
     /// program goes on, because the reader wants it or they could not be stored.
     bool MayEndProgram();
+    /// The same before these studies are changed.
+    bool MayChange(const QStringList& studyUids);
+    QStringList StudiesWithNewFindings() { return withNewFindings().keys(); }
     /// The same findings, without a question and before this returns.
     void StoreFindings();
 
@@ -36,8 +40,10 @@ private:
         std::vector<StateFile> files;
         QStringList failures;  ///< what is not stored and why, for people
     };
-    TArrStudyInfo withNewFindings();
-    std::shared_ptr<Order> findingsOf(const TArrStudyInfo& studies);
+    using StudiesWithSeries = QMap<QString, QStringList>;
+    StudiesWithSeries withNewFindings();
+    bool mayLose(const StudiesWithSeries& studies);
+    std::shared_ptr<Order> findingsOf(const QStringList& studyUids);
     void collect(const TStudyInfo& study, SeriesSource& source, PRGroups groups, Order& order);
     void put(const std::shared_ptr<Order>& order);
     bool waitForFiles();
