@@ -61,7 +61,10 @@ StudyLoader::StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& wo
     : m_studies(studies), m_data(data), m_work(work), m_views(views) {
     connect(&studies, &StudyModel::StudyChanged, this, [this](int index) {
         const QString studyUid = this->m_studies.StudyUid(index);
-        Load(studyUid);
+        if (const auto reading = m_reading.find(studyUid); reading != m_reading.end())
+            *reading = true;
+        else
+            Load(studyUid);
         showReplacedImages(studyUid);
     });
 }
@@ -76,12 +79,8 @@ void StudyLoader::Forget() {
 
 void StudyLoader::Load(const QString& studyUid) {
     const int index = m_studies.IndexOf(studyUid);
-    if (m_studies.Series(index).isEmpty()) return;
+    if (m_studies.Series(index).isEmpty() || m_reading.contains(studyUid)) return;
     if (IsLoaded(studyUid) && IsArriving(studyUid)) return;
-    if (const auto reading = m_reading.find(studyUid); reading != m_reading.end()) {
-        *reading = true;
-        return;
-    }
     const bool isReference = index == 0 && !IsLoaded(studyUid);
     const QString reference = isReference ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.insert(studyUid, false);
