@@ -38,8 +38,11 @@ protected:
     QStringList StatesOf(const Phantom& series) {
         return Archive::Instance().Box().presentationStates(series.studyUid);
     }
-    // The program is closed and started again.
+    // The program is closed, which discards what is not stored, and started again.
     void Restart(const Phantom& series) {
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::No);
+        EXPECT_TRUE(form->MayEndProgram());
         MakeWindow();
         Open({Row(series.studyUid)});
     }
@@ -296,7 +299,10 @@ TEST_F(Storing, AStudyThatWasDividedCanStoreAgain) {
     Store("Storemeasurements1");
     output("dcmodify", {"-nb", "-m", "(0020,000e)=" + other.seriesUid, StatesOf(series).value(0)});
     view().Display().SetWindow(500, 90);
-    Store("Storemeasurements1");
+    Store("Storemeasurements1", 0);  // into the same file
+    EXPECT_TRUE(Until([&] {
+        return TdcmHdrObj(StatesOf(series).value(0)).ReadTagValue(Tag::SeriesInstanceUID) != other.seriesUid;
+    }));
     Restart(series);
     EXPECT_EQ(view().State().grey.width, 500);
 }
