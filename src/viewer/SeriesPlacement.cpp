@@ -48,7 +48,8 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
 
     const SeriesPlace before = PlaceOf(view);
     if (before.studyUid != place.studyUid) {
-        view->ClearPicture();  // else what holds for the new study would be recorded for the series before
+        // Else what holds for the new study would be recorded for the series before.
+        if (!view->Filename().isEmpty()) view->ClearPicture();
         emit StudyComes(view, place.studyUid);
     }
     m_places.insert(view, place);
