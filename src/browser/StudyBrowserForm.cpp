@@ -133,6 +133,9 @@ void TStudyBrowserForm::MakeWorkers() {
     m_deletion->StudiesWithNewFindings = [this] {
         return m_parts.viewer ? m_parts.viewer->StudiesWithNewFindings() : QStringList();
     };
+    m_deletion->DiscardFindings = [this](const QStringList& series) {
+        if (m_parts.viewer) m_parts.viewer->DiscardFindings(series);
+    };
     m_folderCopy = new FolderCopy(this, m_parts.progress, this);
 }
 

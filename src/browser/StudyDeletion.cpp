@@ -150,9 +150,14 @@ void StudyDeletion::DeleteNext() {
 }
 
 bool StudyDeletion::Delete(const Step& step) {
-    if (step.isWhole) return Archive::Instance().Delete(step.study);
+    Archive& archive = Archive::Instance();
+    QStringList gone = step.series;
     bool done = true;
-    for (const QString& series : step.series)
-        done = Archive::Instance().Delete(step.study, series, step.image) && done;
+    if (step.isWhole) {
+        for (const TSeriesInfo& series : archive.SeriesOf(step.study)) gone << series.SerInstUID;
+        done = archive.Delete(step.study);
+    }
+    for (const QString& series : step.series) done = archive.Delete(step.study, series, step.image) && done;
+    if (done && step.image.isEmpty() && DiscardFindings) DiscardFindings(gone);
     return done;
 }

@@ -22,6 +22,7 @@ public:
                   QObject* parent = nullptr);
 
     std::function<QStringList()> StudiesWithNewFindings;  ///< that no file has; empty: none
+    std::function<void(const QStringList& seriesUids)> DiscardFindings;
 
     bool IsPossible() const;
     /// Messages belong to the form.

@@ -271,6 +271,10 @@ QStringList TViewerForm::StudiesWithNewFindings() const {
     return m_d->display.StudiesWithNewFindings();
 }
 
+void TViewerForm::DiscardFindings(const QStringList& seriesUids) {
+    m_d->work.Discard(seriesUids);
+}
+
 void TViewerForm::StoreFindings() {
     m_d->display.StoreFindings();
 }

@@ -44,6 +44,8 @@ public:
     /// Before these studies are corrected or merged: asks about findings that no file has. False: they stay.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() const;  ///< also those that were closed
+    /// The series have been deleted: what was measured on them does not come back with their images.
+    void DiscardFindings(const QStringList& seriesUids);
     /// Stores findings that no file has, at once and without a question: the screen may go at any moment.
     void StoreFindings();
     /// A report of them is being written.

@@ -48,10 +48,13 @@
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/hosts.h"
+#include "imageview/ReadingData.h"
+#include "imageview/View.h"
 #include "import/ModificationRun.h"
 #include "import/ModifyDcmForm.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/ServerCtrl.h"
+#include "picture/measuring/Measurement.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/Messages.h"
@@ -1006,6 +1009,65 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     clickRight(study());
     EXPECT_EQ(remove(), "the whole study (3 images)");
     EXPECT_TRUE(until([&] { return List().Count() == 0; }));
+}
+
+TEST_F(Browser, AsksAboutUnstoredFindingsBeforeTheirStudyChanges) {
+    Phantom measured(Phantom::CT), other(Phantom::CT);
+    measured.patientName = "Holm^Ida";
+    const auto import = [&](const Phantom& phantom) {
+        for (const QString& file : phantom.write(installation.path("import/" + phantom.seriesUid)))
+            EXPECT_NE(ImportFileToDatabase(file, false), "");
+    };
+    import(measured);
+    import(other);
+    MeasurementStore& findings = viewer->Parts().data.measurements;
+    const auto open = [&] {
+        ASSERT_TRUE(until([&] { return List().IndexOf(measured.studyUid).isValid(); }));
+        List().TickOnly({measured.studyUid});
+        form->ViewerButtonClick();
+        ASSERT_TRUE(until([&] { return viewer->GetActViewer()->HasImage(); }));
+    };
+    open();
+    MeasurementEntry line;
+    line.sopUid = measured.sopInstanceUid(0);
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.points = {{10, 10}, {20, 20}};
+    findings.Add(line);
+    viewer->close();
+
+    StudyModification modification(form.get());
+    const struct {
+        const char* why;
+        QStringList ticked;
+        void (StudyModification::*change)();
+    } cases[] = {{"modify", {measured.studyUid}, &StudyModification::Modify},
+                 {"merge", {measured.studyUid, other.studyUid}, &StudyModification::Merge}};
+    for (const auto& one : cases) {
+        List().TickOnly(one.ticked);
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::Cancel);
+        (modification.*one.change)();
+        EXPECT_EQ(answers.Asked().size(), 1) << one.why << ": nothing follows";
+        EXPECT_TRUE(answers.Details().value(0).contains("Holm")) << one.why;
+    }
+    {
+        List().TickOnly({other.studyUid});
+        const PreparedAnswers answers;
+        modification.Modify();
+        EXPECT_EQ(answers.Asked().size(), 1) << "its own window alone: the findings are of another study";
+    }
+
+    List().TickOnly({measured.studyUid});
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    form->DeleteSelection(form.get());
+    EXPECT_TRUE(answers.Details().value(0).contains("not been stored: 1"))
+        << answers.Details().value(0).toStdString();
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    import(measured);
+    open();
+    EXPECT_TRUE(findings.IsEmpty()) << "sent again: nothing is there";
 }
 
 TEST_F(Browser, DeleteNamesAStudyWithoutDescriptionWithoutGaps) {

@@ -481,11 +481,17 @@ TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     measurements().Add(Line(series, 15));
     Store("Storemeasurements1", 0);  // into the same file
     EXPECT_TRUE(Until([&] { return RowsStored(series) == QList{10, 15}; })) << "what was deleted stays so";
+
+    measurements().Add(Line(series, 20));
+    theirs.Add(Line(series, 25));
+    for (TViewerForm* reader : {form.get(), &colleague})
+        reader->Commands()->Find("Storemeasurements1")->trigger();
+    EXPECT_TRUE(Until([&] { return RowsStored(series) == QList{10, 15, 20, 25}; })) << "at the same moment";
     const PreparedAnswers answers;
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_TRUE(answers.Asked().isEmpty());
     Restart(series);
-    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15}));
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15, 20, 25}));
 }
 
 TEST_F(Storing, FindingsOfASeriesInNoViewAreStoredToo) {

@@ -11,6 +11,7 @@
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "picture/states/PrivatePRContainer.h"
+#include "platform/InstanceLock.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ struct StoredStates {
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
             if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
+        if (seriesUid.isEmpty()) seriesUid = GenerateUID(3);
         int scope = 0;
         merged.AddPSFromFiles(files, scope);
     }
@@ -80,7 +82,6 @@ void write(StateFile& file, StoredStates& stored, const QString& path, const Sta
     TdcmPRObj& state = *file.state;
     state.Number = stored.NumberFor(file);
     stored.numbers[state.Number] = file.groups == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
-    if (stored.seriesUid.isEmpty()) stored.seriesUid = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
     state.LaterThan = stored.newest;
 
     // The study may have been corrected since it was opened.
@@ -98,15 +99,16 @@ void write(StateFile& file, StoredStates& stored, const QString& path, const Sta
 }  // namespace
 
 QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
-                                 const StateFileOptions& options) {
+                                 const StateFileOptions& options, InstanceLock& lock) {
     const auto studies = std::make_shared<std::map<QString, StoredStates>>();
     QList<ObjectWriter> writers;
     for (size_t i = 0; i < files->size(); ++i)
-        writers << [files, i, studies, options](const QString& path) {
+        writers << [files, i, studies, options, &lock](const QString& path) {
+            constexpr int patience = 5000;  // ms
+            if (i == 0) lock.lock(patience);
             StateFile& file = (*files)[i];
             const QString& study = file.study.StudyInstanceUID;
-            const auto stored = studies->try_emplace(study, options.box, study).first;
-            write(file, stored->second, path, options);
+            write(file, studies->try_emplace(study, options.box, study).first->second, path, options);
         };
     return writers;
 }

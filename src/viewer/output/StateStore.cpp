@@ -144,7 +144,7 @@ void StateStore::StoreFindings() {
     const std::shared_ptr<Order> order = findingsOf(withNewFindings().keys());
     if (order->files.empty()) return;
     const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
-    settle(*order, StoreNewObjectsNow(StateWriters(files, options())));
+    settle(*order, StoreNewObjectsNow(StateWriters(files, options(), order->lock)));
 }
 
 // Also of studies that were closed, and of those that an earlier program has left. A series may have come
@@ -205,18 +205,20 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
 void StateStore::next() {
     const std::shared_ptr<Order> order = m_orders.first();
     const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
-    StoreNewObjects(this, StateWriters(files, options()), [this, order](const QList<StoredObject>& stored) {
-        settle(*order, stored);
-        m_orders.removeFirst();
-        m_hasFailed |= !order->failures.isEmpty();
-        if (!m_orders.isEmpty()) next();
-        tell(*order);
-        if (m_orders.isEmpty()) emit Written();
-    });
+    StoreNewObjects(this, StateWriters(files, options(), order->lock),
+                    [this, order](const QList<StoredObject>& stored) {
+                        settle(*order, stored);
+                        m_orders.removeFirst();
+                        m_hasFailed |= !order->failures.isEmpty();
+                        if (!m_orders.isEmpty()) next();
+                        tell(*order);
+                        if (m_orders.isEmpty()) emit Written();
+                    });
 }
 
 // A state is there when its copy in the study's folder is, where it is looked for when the study opens again.
 void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
+    order.lock.unlock();
     for (qsizetype i = 0; i < stored.size(); ++i) {
         const StateFile& file = order.files[size_t(i)];
         const QString path = Archive::Instance().Box().studyFolder(file.study.StudyInstanceUID) + file.Name();

@@ -7,6 +7,7 @@
 #include "database/NewObjects.h"
 #include "database/StudyInfo.h"
 #include "picture/states/PresentationState.h"
+#include "platform/InstanceLock.h"
 #include "viewer/ViewerParts.h"
 
 class SeriesSource;
@@ -39,6 +40,7 @@ private:
     struct Order {
         std::vector<StateFile> files;
         QStringList failures;  ///< what is not stored and why, for people
+        InstanceLock lock{"PresentationStates"};
     };
     using StudiesWithSeries = QMap<QString, QStringList>;
     StudiesWithSeries withNewFindings();
