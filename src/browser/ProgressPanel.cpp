@@ -1,8 +1,10 @@
 #include "browser/ProgressPanel.h"
 
+#include <QCoreApplication>
 #include <QEvent>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
 
@@ -91,6 +93,15 @@ void ProgressPanel::SetShare(int position, int maximum) {
 void ProgressPanel::Cancel() {
     btnCancelProcess->setEnabled(false);
     if (const auto cancel = std::exchange(m_cancel, nullptr)) cancel();
+}
+
+std::function<void(int)> ProgressPanel::FromWorker(void (ProgressPanel::*show)(int, int), int maximum) {
+    return [panel = QPointer(this), show, maximum](int position) {
+        const auto tell = [=] {
+            if (panel && panel->IsActive()) (panel->*show)(position, maximum);
+        };
+        QMetaObject::invokeMethod(qApp, tell, Qt::QueuedConnection);
+    };
 }
 
 void ProgressPanel::End() {

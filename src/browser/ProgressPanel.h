@@ -26,6 +26,8 @@ public:
     void SetProgress(int position, int maximum);
     /// The same without numbers to read: "43 %".
     void SetShare(int position, int maximum);
+    /// For a worker, which may call it from its own thread: shows his position by SetProgress or SetShare.
+    std::function<void(int position)> FromWorker(void (ProgressPanel::*show)(int, int), int maximum);
     void End();
     bool IsActive() const { return m_active; }
     /// Work that the end of the program may break off: a retrieve. Until End.

@@ -44,7 +44,8 @@ void DictationLink::Attempt() {
     const bool isSent = Send(DictateDataToJSON(*m_waiting));
     if (!isSent && !m_deadline.hasExpired()) return;
     m_attempts.stop();
-    const TDictateData data = *std::exchange(m_waiting, {});
+    const TDictateData data = *std::move(m_waiting);
+    m_waiting.reset();
     if (isSent) return;
     TLogger::getInstance()->LogError("Murmel does not answer; nothing was dictated.", "Dictation");
     emit Failed(data.DictationName);

@@ -28,9 +28,9 @@ public:
     /// Puts values that cannot be used back to their defaults.
     void EnsureRanges();
 
-    /// A stored value that is none reads as cbSameAsOriginal.
     /// Those that texts can be written in, by their names in DICOM.
     static const QStringList& CharacterSets();
+    /// A stored value that is none reads as cbSameAsOriginal.
     TCharSetBehavior CharSetBehavior() const;
     void SetCharSetBehavior(TCharSetBehavior behavior) { FCharSetBehavior = behavior; }
     /// The character set in which to write an object whose own one is the candidate.

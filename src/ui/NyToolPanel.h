@@ -24,7 +24,7 @@ public:
     /// Registers a tool under its component name ("ScrollBtn"). The first tools take the slots in order.
     /// `variants` stays with its owner; those of its entries that share the action's group are variants.
     void AddTool(const QString& name, QAction* action, QMenu* variants = nullptr);
-    /// The action that the tool's button shows and runs: one of its variants (GlyphIndex of old).
+    /// The action that the tool's button shows and runs: one of its variants.
     void SetVariant(const QString& name, QAction* action);
     /// A button of its own at the right end: "Close".
     void AddEndButton(QAction* action);

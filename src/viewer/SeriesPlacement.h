@@ -65,9 +65,9 @@ public:
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
-    /// FsbCloseWasClicked: the reader does not want a second study beside the active one.
+    /// The reader does not want a second study beside the active one.
     bool SecondStudyWasClosed = false;
-    bool IsPlaced = false;  ///< FHPApplied: the main study has its layout, and series may fill empty views
+    bool IsPlaced = false;  ///< the main study has its layout, and series may fill empty views
 
 signals:
     /// A series of another study than before is about to take the view.
@@ -99,7 +99,7 @@ private:
     StudyModel& m_studies;
     QHash<const TdView*, SeriesPlace> m_places;
     QSet<const TdView*> m_cleared;  ///< by the reader, and still empty
-    Seen m_lastSeen;  ///< FActStudSer: the active view's picture before the last change of the grid
+    Seen m_lastSeen;                ///< the active view's picture before the last change of the grid
     QString m_mainStudy;
     QString m_secondStudy;
 };

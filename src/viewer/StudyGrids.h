@@ -62,5 +62,5 @@ private:
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
     QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< by study
-    QSet<QString> m_whole;                           ///< see NeedsBoth; they come back so
+    QSet<QString> m_whole;                           ///< studies that NeedsBoth names
 };

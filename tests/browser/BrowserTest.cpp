@@ -800,8 +800,7 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     ASSERT_TRUE(until([&] { return Archive::Instance().Find(TStudyInfo()).size() == 2; }));
     form->ShowDatabasePage();
     form->PerformSearch(false);
-    EXPECT_TRUE(until([&] { return isPartial("Holm, Ida"); }));
-    EXPECT_FALSE(isPartial("Berg, Maja"));
+    EXPECT_TRUE(until([&] { return isPartial("Holm, Ida") && !isPartial("Berg, Maja"); }));
     ASSERT_FALSE(ImportFileToDatabase(images[1], false).isEmpty());
     EXPECT_TRUE(until([&] { return List().Count() == 2 && !isPartial("Holm, Ida"); }));
 }

@@ -39,6 +39,9 @@ void save(ImageStream& image, std::uint32_t blocks, const QString& name) {
 QString outputOf(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("LC_ALL", "C.UTF-8");  // otherwise their names end at ASCII
+    process.setProcessEnvironment(environment);
     process.start(program, arguments);
     process.waitForFinished(-1);
     return QString::fromUtf8(process.readAll());

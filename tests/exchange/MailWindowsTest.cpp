@@ -128,16 +128,16 @@ protected:
 }  // namespace
 
 TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
+    peer.put("Subject: Appointment\r\n\r\nFriday\r\n");
     const TStudyInfo sent = Import(4);
     Write(sent);
     EXPECT_TRUE(Shows(sent.PatientName)) << "one sees whose images leave";
     send->findChild<QPushButton*>("Button1")->click();
     ASSERT_TRUE(until([this] { return !send->isVisible(); }));
     EXPECT_EQ(send->result(), QDialog::Accepted);
-    ASSERT_EQ(peer.mails().size(), 3);
+    ASSERT_EQ(peer.mails().size(), 4);
     EXPECT_TRUE(until(IsTidy));
     for (const QByteArray& mail : peer.mails()) EXPECT_LT(mail.size(), 1 << 20);
-    peer.put("Subject: Appointment\r\n\r\nFriday\r\n");
 
     Receiver browser;
     receive = std::make_unique<TEMailInterface>();
@@ -153,7 +153,7 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
                       list->visualRect(list->model()->index(1, 0)).center());
     EXPECT_EQ(list->selectionModel()->selectedRows().size(), 3) << "all parts of the mail";
 
-    peer.remove(3);  // others use the mailbox, too
+    peer.remove(0);  // others use the mailbox, too
     peer.put("Subject: New\r\n\r\nnew\r\n");
     commands.Find("Retrieve")->trigger();
     auto* cancel = receive->findChild<QPushButton*>("CancelButton");

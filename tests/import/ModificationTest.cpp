@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QDirIterator>
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -543,6 +544,15 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 12;
     const QStringList files = phantom.write(installation.path("source"));
+    // The moment from which the next start has to go on; it comes within seconds, or never.
+    const auto copiesTakeTheirPlaces = [&] {
+        for (const QDeadlineTimer end(10'000); !end.hasExpired(); usleep(100))
+            if (QDirIterator(installation.path(), {"objects.json"}, QDir::Files | QDir::Hidden,
+                             QDirIterator::Subdirectories)
+                    .hasNext())
+                return true;
+        return false;
+    };
     ASSERT_EQ(wait(run([&] {
                   for (const QString& file : files) ImportFileToDatabase(file, false);
                   return 0;
@@ -559,7 +569,10 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
                         .newUids = {}});
             return 0;
         });
-        usleep(useconds_t(QRandomGenerator::global()->bounded(30'000, 250'000)));
+        if (round % 2)
+            usleep(useconds_t(QRandomGenerator::global()->bounded(30'000, 250'000)));
+        else
+            EXPECT_TRUE(copiesTakeTheirPlaces()) << "in round " << round;
         kill(program, SIGKILL);
         wait(program);
         ASSERT_EQ(wait(run([&] {

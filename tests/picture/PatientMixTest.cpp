@@ -18,7 +18,8 @@ TEST(PatientMix, EmergenciesOfOneNameAreToldApartByTheirNumbers) {
                  {"E-1", " E-1", "", "", false},
                  {"E-1", "", "", "", false},
                  {"", "E-2", "", "", false},
-                 {"E-1", "E-2", "19600229", "19600229", false}};  // two hospitals' numbers of one patient
+                 {"E-1", "E-2", "19600229", "19600229", false},  // two hospitals' numbers of one patient
+                 {"", "", "19600229", "19610301", true}};
     for (const char* study : {"1.2.3", "1.2.4"})
         for (const auto& one : cases) {
             opened.PatientID = one.openedId;

@@ -189,6 +189,7 @@ TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithTheOldName) {
     const TdView* view = form->GetActViewer();
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Wrong^Name");
     EXPECT_TRUE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+    EXPECT_TRUE(view->PatientMixInfo.ShowWarning);
     ASSERT_TRUE(Parts().placement.ShowSeriesImage(form->GetActViewer(), ct.slices - 1) && Painted());
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name");
     EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);

@@ -222,14 +222,9 @@ void FileScan::FindLeftOut(const TArrStudyInfo& studies) {
 }
 
 std::function<bool(int)> FileScan::Progress(int count) {
-    return [panel = QPointer<ProgressPanel>(m_progress), count, flag = FCancelOperation](int done) {
-        if (done % 20 == 0)
-            QMetaObject::invokeMethod(
-                qApp,
-                [panel, done, count] {
-                    if (panel && panel->IsActive()) panel->SetProgress(done, count);
-                },
-                Qt::QueuedConnection);
+    return [show = m_progress->FromWorker(&ProgressPanel::SetProgress, count),
+            flag = FCancelOperation](int done) {
+        if (done % 20 == 0) show(done);
         return !*flag;
     };
 }
@@ -265,13 +260,9 @@ void FileScan::Unpack(const QStringList& archives, const QStringList& others, bo
     const auto password = [this, self = QPointer<QObject>(this)](const QString& archive, bool again) {
         return AskFromBackground(self, [=, this] { return AskZipPassword(archive, again); }).value_or("");
     };
-    const auto goOn = [panel = QPointer<ProgressPanel>(m_progress), flag = FCancelOperation](int percent) {
-        QMetaObject::invokeMethod(
-            qApp,
-            [panel, percent] {
-                if (panel && panel->IsActive()) panel->SetShare(percent, 100);
-            },
-            Qt::QueuedConnection);
+    const auto goOn = [show = m_progress->FromWorker(&ProgressPanel::SetShare, 100),
+                       flag = FCancelOperation](int percent) {
+        show(percent);
         return !*flag;
     };
     RunInBackground(

@@ -105,14 +105,9 @@ void FolderCopy::CopyFiles(const QList<File>& files, bool replaces, const Result
     m_progress->Begin(TNyLocalize::Localize("Copying", "Copying files..."),
                       [cancelled] { *cancelled = true; });
     const int count = int(files.size());
-    const auto goOn = [panel = QPointer<ProgressPanel>(m_progress), count, cancelled](int done) {
-        if (done % 10 == 0)
-            QMetaObject::invokeMethod(
-                qApp,
-                [panel, done, count] {
-                    if (panel && panel->IsActive()) panel->SetProgress(done, count);
-                },
-                Qt::QueuedConnection);
+    const auto goOn = [show = m_progress->FromWorker(&ProgressPanel::SetProgress, count),
+                       cancelled](int done) {
+        if (done % 10 == 0) show(done);
         return !*cancelled;
     };
     RunInBackground(

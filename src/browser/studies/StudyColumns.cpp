@@ -54,10 +54,10 @@ QStringList StudyGridTexts() {
     for (int column = 0; column < gridStudyUID; ++column) lines[column] = columns[column].caption;
     lines[gridStudyUID] = "Study UID";
     lines[gridLocal] = "Local";
-    lines[19] = "Delete message from server?";
+    lines[gridDeleteMessage] = "Delete message from server?";
     const QStringList headings{"Series Description", "Series No.", "Series Date", "Body Part",      "Images",
                                "Image Type",         "Image No.",  "Image Date",  "Slice Location", "Frames"};
     for (int i = 0; i < headings.size(); ++i) lines[gridSeriesHeadings + i] = headings[i];
-    lines[32] = "from";
+    lines[gridFrom] = "from";
     return LocalizeLines("StudyBrowserForm", "StudyGrid", lines);
 }

@@ -9,8 +9,8 @@ class StudySortKeys;
 /// Where the rows of the study list come from; also the order of the browser's pages.
 enum class BrowserPage { Network, Database, Filesystem, Email };
 
-/// Columns of the study table. A new one comes last here and in the table in StudyColumns.cpp, and that is
-/// all.
+/// Columns of the study table. A new one comes last here and in the table in StudyColumns.cpp; its caption
+/// stands in the language files, too.
 enum StudyColumn {
     colModality,
     colStatus,
@@ -43,9 +43,11 @@ const StudyColumnInfo& ColumnInfo(int column);
 enum StudyGridLine {
     gridStudyUID = 14,
     gridLocal = 15,
+    gridDeleteMessage = 19,   ///< asked by the window for mail
     gridSeriesHeadings = 20,  ///< description, number, date, body part, images
     gridImageHeadings = 25,   ///< type, number, date, slice location, frames
-    StudyGridLines = 33
+    gridFrom = 32,
+    StudyGridLines
 };
 
 /// All of them in the language in use.

@@ -19,18 +19,11 @@ void TPaneles::SetBitmapHolder(TBitmapHolder* Value) {
     update();
 }
 
-void TPaneles::SetStretched(bool Value) {
-    m_stretched = Value;
-    update();
-}
-
 void TPaneles::paintEvent(QPaintEvent*) {
     const QPixmap picture = !FBitmap.isNull() || !FBitmapHolder ? FBitmap : FBitmapHolder->Bitmap();
     QPainter painter(this);
     if (picture.isNull())
         painter.fillRect(rect(), palette().window());
-    else if (m_stretched)
-        painter.drawPixmap(rect(), picture);
     else
         painter.drawTiledPixmap(rect(), picture);
 }

@@ -20,8 +20,8 @@ private:
     QPixmap FBitmap;
 };
 
-/// A panel with a picture as its ground, repeated like tiles or stretched. Its own picture comes before that
-/// of the holder; without either it looks like every panel.
+/// A panel with a picture as its ground, repeated like tiles. Its own picture comes before that of the
+/// holder; without either it looks like every panel.
 class TPaneles : public QWidget {
     Q_OBJECT
 public:
@@ -29,7 +29,6 @@ public:
 
     void SetBitmap(const QPixmap& Value);
     void SetBitmapHolder(TBitmapHolder* Value);
-    void SetStretched(bool Value);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -37,5 +36,4 @@ protected:
 private:
     QPixmap FBitmap;
     QPointer<TBitmapHolder> FBitmapHolder;
-    bool m_stretched = false;
 };

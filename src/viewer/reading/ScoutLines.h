@@ -19,7 +19,7 @@ public:
     ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& active, SeriesPlacement& placement,
                ScoutPanel& panel);
 
-    void SetActive(bool on);  ///< ScoutLinesActive
+    void SetActive(bool on);
     bool IsActive() const { return m_on; }
     /// Draws the lines anew, or takes them away.
     void Draw();
