@@ -564,16 +564,29 @@ bool TStudyBrowserForm::FormCloseQuery() {
                     {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
         return false;
     }
-    const auto& queue = TDcmNetThreadHandler::Instance();
-    bool sends = false;
-    for (int i = 0; i < queue.Count(); ++i) sends = sends || !queue.At(i)->IsRetrieveThread();
-    if (sends && ShowMessage(this, {.text = BrowserText(BrowserMessage::StillSending),
-                                    .type = QMessageBox::Question,
-                                    .buttons = QMessageBox::Yes | QMessageBox::No,
-                                    .defaultButton = QMessageBox::No}) != QMessageBox::Yes)
-        return false;
+    const auto sends = [] {
+        const auto& queue = TDcmNetThreadHandler::Instance();
+        QList<TDcmNetThreadHandler::Job> jobs;
+        for (int i = 0; i < queue.Count(); ++i)
+            if (!queue.At(i)->IsRetrieveThread()) jobs << queue.At(i);
+        return jobs;
+    };
+    const auto mayStop = [this] {
+        return ShowMessage(this, {.text = BrowserText(BrowserMessage::StillSending),
+                                  .type = QMessageBox::Question,
+                                  .buttons = QMessageBox::Yes | QMessageBox::No,
+                                  .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+    };
+    const auto before = sends();
+    if (!before.isEmpty() && !mayStop()) return false;
     if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
-    return !ViewerIsShowing() || m_parts.viewer->close();
+    if (!ViewerIsShowing()) return true;
+    if (!m_parts.viewer->close()) return false;
+    // The viewer sends what was made in it when it closes.
+    const auto now = sends();
+    const bool hasBegun =
+        std::any_of(now.begin(), now.end(), [&](const auto& job) { return !before.contains(job); });
+    return !hasBegun || mayStop();
 }
 
 void TStudyBrowserForm::closeEvent(QCloseEvent* event) {

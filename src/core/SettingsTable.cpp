@@ -33,7 +33,6 @@ SettingsSection additionalSettings(const TNyInfo& info) {
                 Setting("3DCommunicationMode", &a.Ny3DExportMode, 0),
                 Setting("AutoRefreshTreeView", &a.AutoRefreshTreeView, true),
                 Setting("AutoScrollLog", &a.AutoScrollLog, false),
-                Setting("CD_Project_Path", &a.CDProjectPath, ""),
                 Setting("ConvertToSecondaryCapture", &a.ConvertToSecondaryCapture, false),
                 Setting("ConvertTransferSyntax", &a.AlwaysOfferLEIForStoreSCU, true),
                 Setting("CopyReportToClipboardOnSave", &a.CopyReportToClipboardOnSave, false),
@@ -476,5 +475,7 @@ std::vector<SettingsSection> SharedSettings(const TNyInfo& info) {
 }
 
 std::vector<SettingsSection> PersonalSettings(const TNyInfo& info) {
-    return {mailSettings(info, keysOrNone())};
+    return {mailSettings(info, keysOrNone()),
+            {"AdditionalSettings",
+             {Setting("CD_Project_Path", &info.GetAdditionalSettings()->CDProjectPath, "")}}};
 }

@@ -82,5 +82,5 @@ struct SettingsSection {
 /// to the records of this object. It must have its settings, and outlive the table.
 std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info);
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info);
-/// Those that hold secrets of one user. They stand in the Settings.ini of Folders::personal().
+/// Those that hold secrets and folders of one user. They stand in the Settings.ini of Folders::personal().
 std::vector<SettingsSection> PersonalSettings(const TNyInfo& info);

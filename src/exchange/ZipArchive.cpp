@@ -225,6 +225,10 @@ bool ZipArchive::Pack(const QString& path, const QStringList& files, const QStri
         throw Error(path + ": " + QString::fromUtf8(archive ? zip_strerror(archive.get()) : strerror(errno)));
     };
     check(archive != nullptr);
+    // Programs of this country read Windows' letters; what those lack would be lost, and the password with
+    // it.
+    const QByteArray ansi = EncodeAnsi(password),
+                     key = DecodeAnsi(ansi) == password ? ansi : password.toUtf8();
     for (const QString& file : files) {
         zip_source_t* source = zip_source_file(archive.get(), QFile::encodeName(file).constData(), 0, -1);
         check(source != nullptr);
@@ -235,8 +239,7 @@ bool ZipArchive::Pack(const QString& path, const QStringList& files, const QStri
         const auto entry = zip_uint64_t(index);
         if (!isWorthPacking(file)) zip_set_file_compression(archive.get(), entry, ZIP_CM_STORE, 0);
         if (!password.isEmpty())
-            check(zip_file_set_encryption(archive.get(), entry, ZIP_EM_TRAD_PKWARE, EncodeAnsi(password)) ==
-                  0);
+            check(zip_file_set_encryption(archive.get(), entry, ZIP_EM_TRAD_PKWARE, key.constData()) == 0);
     }
     PackingProgress progress{goOn};
     zip_register_progress_callback_with_state(archive.get(), 0.01, &showProgress, nullptr, &progress);

@@ -50,21 +50,65 @@ double dpiFor(QSizeF inches) {
     return std::sqrt(mostPixels / std::max(1.0, inches.width() * inches.height()));
 }
 
+// Where something is drawn, in pixels.
+QRect inkOf(const QImage& picture) {
+    const QImage grey = picture.convertToFormat(QImage::Format_Grayscale8);
+    const auto isInk = [](uchar level) { return level < 250; };
+    QRect ink;
+    for (int y = 0; y < grey.height(); ++y) {
+        const uchar *const line = grey.constScanLine(y), *const end = line + grey.width();
+        const uchar* const first = std::find_if(line, end, isInk);
+        if (first == end) continue;
+        const auto last = std::find_if(std::reverse_iterator(end), std::reverse_iterator(line), isInk);
+        ink |= QRect(QPoint(int(first - line), y), QPoint(int(last.base() - line) - 1, y));
+    }
+    return ink;
+}
+
+// The sheet lies as the page does.
+void turnSheet(QPrinter& printer, const QSizeF& page) {
+    printer.setPageOrientation(page.width() > page.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
+}
+
+// In its own size, so that a ruler on the paper is right: an ECG has 25 mm for each second. Smaller only
+// where the sheet is, or where something drawn would fall into the edge that the printer cannot reach.
+QRectF placeOf(const QImage& picture, const QSizeF& inches, const QPrinter& printer) {
+    const int dpi = printer.resolution();
+    const QRectF sheet = printer.pageLayout().fullRectPixels(dpi),
+                 reached = printer.pageLayout().paintRectPixels(dpi);
+    const double slack = dpi / 50.0;  // half a millimetre: A4 is not the same to everybody
+    const auto fitted = [&](const QRectF& room) {
+        QSizeF size = inches * dpi;
+        if (size.width() > room.width() + slack || size.height() > room.height() + slack)
+            size.scale(room.size(), Qt::KeepAspectRatio);
+        QRectF place(QPointF(0, 0), size);
+        place.moveCenter(room.center());
+        return place;
+    };
+    const QRectF place = fitted(sheet);
+    const QRectF ink = inkOf(picture);
+    const double unit = place.width() / picture.width();
+    const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
+    return reached.adjusted(-1, -1, 1, 1).contains(drawn) || ink.isEmpty() ? place : fitted(reached);
+}
+
 // In a worker. Returns why the printer does not take the pages; empty when it does.
 QString printPages(QPrinter& printer, const QByteArray& content, int first, int last) {
     constexpr double printDpi = 300;
     const auto document = PdfFile::Open(content);
+    if (!document) return printer.printerName();
+    printer.setFullPage(true);
+    turnSheet(printer, document->PageSize(first - 1));
     QPainter painter;
-    if (!document || !painter.begin(&printer)) return printer.printerName();
+    if (!painter.begin(&printer)) return printer.printerName();
     for (int number = first; number <= last; ++number) {
-        if (number > first && !printer.newPage()) return printer.printerName();
-        const double dpi = std::min(printDpi, dpiFor(document->PageSize(number - 1) / pointsPerInch));
-        const QImage picture = document->Draw(number - 1, dpi);
-        const QRect paper = painter.viewport();
-        const QSize size = picture.size().scaled(paper.size(), Qt::KeepAspectRatio);
-        painter.drawImage(
-            QRect(QPoint((paper.width() - size.width()) / 2, (paper.height() - size.height()) / 2), size),
-            picture);
+        const QSizeF inches = document->PageSize(number - 1) / pointsPerInch;
+        if (number > first) {
+            turnSheet(printer, inches);
+            if (!printer.newPage()) return printer.printerName();
+        }
+        const QImage picture = document->Draw(number - 1, std::min(printDpi, dpiFor(inches)));
+        painter.drawImage(placeOf(picture, inches, printer), picture);
     }
     return painter.end() ? RefusalOf(printer) : printer.printerName();
 }

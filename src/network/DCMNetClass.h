@@ -142,7 +142,10 @@ public:
     /// That of a move for which the node has sent nothing.
     static constexpr const char* NoSuchImages = "The node has no such images";
     /// The other side took the request, but not a value in it: asking again is no use.
-    bool IsValueRefused() const { return m_lastStatus == 0x0105 || m_lastStatus == 0x0106; }
+    bool IsValueRefused() const {
+        return m_lastStatus == 0x0105 || m_lastStatus == 0x0106 || m_lastStatus == 0xB604 ||
+               m_lastStatus == 0xB60A;  // prints it smaller than asked
+    }
     /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
     QString NodeDescription() const;
 

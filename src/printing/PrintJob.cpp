@@ -6,6 +6,8 @@
 #include <QPainter>
 #include <QPrinter>
 #include <QPrinterInfo>
+#include <QScopeGuard>
+#include <QStorageInfo>
 
 #include "core/Background.h"
 #include "core/Config.h"
@@ -69,7 +71,19 @@ void savePage(const PrintPages& pages, const PrintTarget& target, int page, cons
     SavePicture(picture, file);
 }
 
+// All pages of paper lie here together before the first one is printed.
+void checkSpace(const QString& firstPage, int others) {
+    constexpr qint64 spared = 500'000'000;
+    const qint64 free = QStorageInfo(QFileInfo(firstPage).path()).bytesAvailable() - spared;
+    if (QFileInfo(firstPage).size() * others > free)
+        throw Trouble("NotEnoughSpace", "There is not enough disc space.");
+}
+
+// The pages have gone afterwards, however it ends: they name the patient.
 void printFiles(const PrintTarget& target, const QStringList& files, const std::atomic<bool>& isCancelled) {
+    const auto erase = qScopeGuard([&files] {
+        for (const QString& file : files) QFile::remove(file);
+    });
     QPrinter printer(QPrinter::HighResolution);
     if (target.file.isEmpty()) {
         if (QPrinterInfo::printerInfo(target.name).isNull())
@@ -93,7 +107,6 @@ void printFiles(const PrintTarget& target, const QStringList& files, const std::
     if (!painter.end()) throw Trouble("PrintNotStarted", "The printer does not take the job.");
     if (const QString refusal = RefusalOf(printer); !refusal.isEmpty())
         throw Trouble("PrintNotStarted", "The printer does not take the job.", refusal);
-    for (const QString& file : files) QFile::remove(file);
 }
 
 // What went wrong in `work`, in words for the UI thread to choose; null: nothing.
@@ -122,9 +135,11 @@ PrintJob::PrintJob(const PrintPages& pages, const PrintTarget& target, QObject* 
       m_target(target),
       m_count(pages.Count()) {}
 
-// A film's pages name the patient.
+// Pages name the patient. Those that are being printed go with the worker that prints them, and one that is
+// still being drawn with the worker that draws it.
 PrintJob::~PrintJob() {
-    for (int page = 0; m_target.kind == PrintTarget::Film && page <= m_page; ++page)
+    *m_isCancelled = true;
+    for (int page = 0; m_target.kind != PrintTarget::Files && !m_isPrinting && page <= m_page; ++page)
         QFile::remove(PageFile(page));
 }
 
@@ -146,11 +161,13 @@ void PrintJob::RenderNext() {
     emit Progress(m_page + 1, 100 * m_page / m_count);
     RunInBackground(
         this,
-        [pages = m_pages, target = m_target, page = m_page, file = PageFile(m_page),
-         folder = TConfig::GetInstance()->GetInfo()->SpoolerDir()] {
+        [pages = m_pages, target = m_target, page = m_page, count = m_count, file = PageFile(m_page),
+         isCancelled = m_isCancelled, folder = TConfig::GetInstance()->GetInfo()->SpoolerDir()] {
             return troubleIn([&] {
                 if (page == 0) emptySpooler(folder);
                 savePage(*pages, target, page, file);
+                if (page == 0 && target.kind != PrintTarget::Film) checkSpace(file, count - 1);
+                if (*isCancelled) QFile::remove(file);
             });
         },
         [this](const auto& outcome) { Rendered(outcome ? told(*outcome) : outcome.Problem()); });
@@ -196,6 +213,7 @@ void PrintJob::Retry(bool again) {
 
 void PrintJob::PrintPaper() {
     emit Progress(m_count, 95);
+    m_isPrinting = true;
     QStringList files;
     for (int page = 0; page < m_count; ++page) files << PageFile(page);
     RunInBackground(

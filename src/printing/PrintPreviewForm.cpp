@@ -371,6 +371,8 @@ void TPrintPreviewForm::SettingsClick() {
     if (m_printer) {
         m_printer->setPageOrientation(IsLandscape() ? QPageLayout::Landscape : QPageLayout::Portrait);
         QPageSetupDialog dialog(m_printer.get(), this);
+        // Pages are pictures here, one on each sheet.
+        if (auto* several = dialog.findChild<QWidget*>("pagesPerSheetButtonGroup")) several->hide();
         if (dialog.exec() != QDialog::Accepted) return;
         QualBox->setCurrentIndex(m_printer->pageLayout().orientation() == QPageLayout::Landscape);
         UpdatePage();

@@ -47,6 +47,10 @@ bool isValueRefused(std::uint16_t status) {
     return status == 0x0105 || status == 0x0106 || status == 0x0107 || status == 0x0116;
 }
 
+bool isMadeSmaller(std::uint16_t status) {
+    return status == 0xB604 || status == 0xB60A;
+}
+
 bool explain(Request& request, std::string reason, const PrinterMessages::Answer& answer) {
     if (!answer.comment.empty()) reason += " (" + answer.comment + ")";
     return request.fail(reason, answer.status);
@@ -219,7 +223,11 @@ bool PrintScu::createFilm(Request& request, PrinterMessages& printer) {
 }
 
 bool PrintScu::sendImage(Request& request, PrinterMessages& printer) {
-    return judge(request, printer.set(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid, m_image), m_image);
+    const auto answer = printer.set(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid, m_image);
+    // Whoever asks for a size measures on the film.
+    if (answer && isMadeSmaller(answer->status) && m_image.tagExists(DCM_RequestedImageSize))
+        return explain(request, "The printer makes the image smaller than its true size", *answer);
+    return judge(request, answer, m_image);
 }
 
 bool PrintScu::expose(Request& request, PrinterMessages& printer) {

@@ -118,7 +118,13 @@ TEST(ReceivedArchives, WhatIsCancelledOrOfNoUseLeavesNothing) {
     EXPECT_EQ(ReceivedArchives::Unpack({mail}, false, folder, cancelled).outcome,
               ZipArchive::Outcome::Cancelled);
     EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("x.zip"));
-    EXPECT_EQ(ReceivedArchives::Unpack({mail}, false, folder, noQuestions).files, 0);
+    WriteFile(folder + "Befund.pdf", "%PDF");
+    mail.attachments << folder + "Befund.pdf";
+    mail.notSaved << "knee.jpg";
+    const ReceivedArchives result = ReceivedArchives::Unpack({mail}, false, folder, noQuestions);
+    EXPECT_EQ(result.files, 0);
+    EXPECT_EQ(result.others, QStringList({"knee.jpg", "Befund.pdf"}));
+    QFile::remove(folder + "Befund.pdf");
     EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("x.zip"));
 }
 
@@ -199,10 +205,11 @@ TEST(ZipArchive, WhatIsPackedComesBackWithItsPasswordOnly) {
     WriteFile(installation.path("b.enc"), "b");
     const QStringList files{installation.path("a.dcm"), installation.path("b.enc")};
     const auto goOn = [](int) { return true; };
-    for (const QString& password : {QString(), QString("geheim"), QString("Schlüssel")}) {
+    for (const QString& password : {QString(), QString("geheim"), QString("Schlüssel"), QString("Привет")}) {
         ASSERT_TRUE(ZipArchive::Pack(archive, files, password, goOn));
         EXPECT_LT(QFileInfo(archive).size(), 1000) << "packed";
-        QStringList answers{"wrong", password};
+        // What Windows makes of letters that it does not know.
+        QStringList answers{"??????", password};
         const ZipArchive::Questions questions{[&](bool) { return answers.takeFirst(); }, goOn};
         QString problem;
         EXPECT_EQ(ZipArchive::Unpack(archive, target, questions, problem), ZipArchive::Outcome::Unpacked);

@@ -141,6 +141,10 @@ void MailPeer::talkSmtp(MailSocket& socket) {
             QByteArray mail;
             for (line = socket.hear(); !line.isNull() && line != "."; line = socket.hear())
                 mail += (line.startsWith('.') ? line.mid(1) : line) + "\r\n";
+            if (mail.size() > m_rules.largestMail) {
+                socket.say("552 5.3.4 message too large");
+                continue;
+            }
             put(mail);
             socket.say("250 taken");
         } else {

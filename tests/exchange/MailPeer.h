@@ -19,6 +19,7 @@ public:
         QString certificate{}, key{};  ///< files; with them encryption is offered
         bool isSecure = false;         ///< encrypted from the first byte
         QString refusedRecipient{};
+        int largestMail = 1 << 30;
     };
     explicit MailPeer(Rules rules);
     MailPeer() : MailPeer(Rules()) {}

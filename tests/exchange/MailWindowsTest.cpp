@@ -20,6 +20,7 @@
 #include "exchange/hosts.h"
 #include "exchange/mail/EMailInterface.h"
 #include "exchange/mail/MailList.h"
+#include "exchange/mail/MailText.h"
 #include "exchange/mail/SendMailForm.h"
 #include "platform/Installation.h"
 #include "support/FileContent.h"
@@ -198,6 +199,21 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
         });
         EXPECT_TRUE(isSamePicture) << file.toStdString();
     }
+}
+
+TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
+    MailText text;
+    text.resize(600, 400);
+    text.show();
+    ReceivedMail mail;
+    mail.isHtml = true;
+    for (int i = 0; i < 60; ++i) mail.text += "<table><tr><td>";
+    mail.text += "<b>Friday</b>";
+    text.ShowMail(mail);
+    EXPECT_EQ(text.toPlainText().trimmed(), "Friday");
+    mail.text = "<b>Monday</b>" + QString("<i>x</i>").repeated(9000);
+    text.ShowMail(mail);
+    EXPECT_TRUE(text.toPlainText().contains("Monday"));
 }
 
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {

@@ -45,12 +45,20 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     changed.isVerified = false;
     changed.verifier.clear();
     changed.institution.clear();
-    ReportFile::Write({changed, file, 9, "ISO_IR 100", {"Technique", "Observation", "Summary"}, true},
-                      folder.path("again.dcm"));
+    ReportFile::Order order{changed, file, 9,      "ISO_IR 100", {"Technique", "Observation", "Summary"},
+                            true,    {},   example};
+    ReportFile::Write(order, folder.path("again.dcm"));
     EXPECT_EQ(ReportFile::Read(folder.path("again.dcm")), changed);
     const TdcmHdrObj second(folder.path("again.dcm"));
     EXPECT_EQ(second.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
     EXPECT_EQ(second.ReadTagValue(Tag::PatientName), phantom.patientName);
+
+    order.began.isVerified = false;  // somebody has approved it since
+    ReportFile::Write(order, folder.path("beside.dcm"));
+    EXPECT_EQ(ReportFile::Read(folder.path("beside.dcm")), changed);
+    const TdcmHdrObj beside(folder.path("beside.dcm"));
+    EXPECT_NE(beside.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
+    EXPECT_EQ(beside.ReadTagValue(Tag::SeriesNumber), "9");
 
     EXPECT_FALSE(ReportFile::IsForeignReport(file));
     EXPECT_FALSE(ReportFile::IsForeignReport(image));

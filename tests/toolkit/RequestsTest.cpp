@@ -506,7 +506,8 @@ public:
         DcmDataset *detail = nullptr, *values = nullptr;
         if (DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 20, &context, &message, &detail).bad())
             return false;
-        const bool hasValues = message.CommandField == DIMSE_N_CREATE_RQ;
+        const bool hasValues =
+            message.CommandField == DIMSE_N_CREATE_RQ || message.CommandField == DIMSE_N_SET_RQ;
         if (hasValues)
             DIMSE_receiveDataSetInMemory(association, DIMSE_NONBLOCKING, 20, &context, &values, nullptr,
                                          nullptr);
@@ -586,6 +587,45 @@ TEST(Requests, ARefusingPrinterIsQuoted) {
     EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(printer.port))));
     EXPECT_EQ(requestError(),
               "The printer refuses a value: film size 3INX3IN, orientation PORTRAIT (No such film loaded)");
+}
+
+TEST(Requests, AFilmThatWouldShowTheImageSmallerIsNotExposed) {
+    bool isExposed = false;
+    {
+        const ScriptedPrinter printer(1, [&](T_ASC_Association* association) {
+            T_DIMSE_Message message = {};
+            DcmDataset film;
+            DcmItem* box = nullptr;
+            film.findOrCreateSequenceItem(DCM_ReferencedImageBoxSequence, box, 0);
+            box->putAndInsertString(DCM_ReferencedSOPInstanceUID, "1.2.4");
+            for (DcmDataset* values : {static_cast<DcmDataset*>(nullptr), &film}) {
+                if (!ScriptedPrinter::receive(association, message)) return;
+                T_DIMSE_Message response = {};
+                response.CommandField = DIMSE_N_CREATE_RSP;
+                T_DIMSE_N_CreateRSP& create = response.msg.NCreateRSP;
+                create.MessageIDBeingRespondedTo = message.msg.NCreateRQ.MessageID;
+                create.DataSetType = values ? DIMSE_DATASET_PRESENT : DIMSE_DATASET_NULL;
+                create.opts = O_NCREATE_AFFECTEDSOPINSTANCEUID;
+                OFStandard::strlcpy(create.AffectedSOPInstanceUID, "1.2.3", sizeof(DIC_UI));
+                DIMSE_sendMessageUsingMemoryData(association, 1, &response, nullptr, values, nullptr,
+                                                 nullptr);
+            }
+            if (!ScriptedPrinter::receive(association, message)) return;
+            T_DIMSE_Message response = {};
+            response.CommandField = DIMSE_N_SET_RSP;
+            response.msg.NSetRSP.MessageIDBeingRespondedTo = message.msg.NSetRQ.MessageID;
+            response.msg.NSetRSP.DataSetType = DIMSE_DATASET_NULL;
+            response.msg.NSetRSP.DimseStatus = 0xB604;
+            DIMSE_sendMessageUsingMemoryData(association, 1, &response, nullptr, nullptr, nullptr, nullptr);
+            isExposed = ScriptedPrinter::receive(association, message);
+        });
+        QTemporaryDir folder;
+        const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());
+        sender->SetImageBox(utf16(writeSmallFilm(folder)), true, u"300", u"CROP");
+        EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(printer.port))));
+        EXPECT_EQ(requestError(), "The printer makes the image smaller than its true size");
+    }
+    EXPECT_FALSE(isExposed);
 }
 
 TEST(Requests, ACancelledPrintEndsThoughThePrinterIsSilent) {

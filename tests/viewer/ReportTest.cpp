@@ -132,6 +132,22 @@ TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
     EXPECT_EQ(Stored(study), QStringList({"first, corrected", "second", "third"}));
 }
 
+TEST_F(Reports, WhatIsTypedWhileOneIsStoredIsAskedAbout) {
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    Open({study});
+    Begin();
+    Write("No fracture.");
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::No);  // back to it
+    Writer()->findChild<QPushButton*>("btnSaveClose")->click();
+    Text()->setPlainText("No fracture. Old scar.");
+    ASSERT_TRUE(Until([&] { return answers.Asked().size() == 1; }));
+    EXPECT_TRUE(Writer()->isVisible());
+    EXPECT_EQ(Stored(study), QStringList("No fracture."));
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(study), QStringList("No fracture. Old scar."));
+}
+
 TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
     const TStudyInfo ida = Study("Holm^Ida", {"A"}), ole = Study("Berg^Ole", {"B"});
     auto node = std::make_unique<TDNode>();

@@ -12,24 +12,29 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
     const auto form = std::make_shared<QPointer<TBurnCDForm>>();
     browser.RefuseClosingWhile([form] { return *form && (*form)->IsWorking(); });
     browser.Actions()->Provide("btnBurn", [&browser, form] {
+        const TArrStudyInfo ticked = browser.Parts().list->TickedStudies();
+        if (TBurnCDForm* open = *form; open && open->isVisible()) {
+            if (open->IsWorking() || ticked.isEmpty()) {
+                open->showNormal();
+                open->raise();
+                open->activateWindow();
+                if (!ticked.isEmpty()) open->TellToWait();
+                return;
+            }
+            open->close();  // it would go on with the patient before
+            form->clear();
+        }
         if (!*form) {
             *form = new TBurnCDForm(&browser);
             (*form)->setAttribute(Qt::WA_DeleteOnClose);  // shown again it would stand lower by its frame
         }
-        TBurnCDForm* window = *form;
-        if (window->isVisible()) {
-            window->showNormal();
-            window->raise();
-            return window->activateWindow();
-        }
         if (!browser.Opening()->MayBegin()) return;
-        browser.Opening()->MakeWhole(browser.Parts().list->TickedStudies(),
-                                     [&browser, form](const TArrStudyInfo& studies) {
-                                         TBurnCDForm* window = *form;
-                                         if (studies.isEmpty() || !window || window->isVisible()) return;
-                                         window->NewBurnProject(studies);
-                                         window->show();
-                                         window->CenterInRect(browser.GetAbsoluteClientRect());
-                                     });
+        browser.Opening()->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {
+            TBurnCDForm* window = *form;
+            if (studies.isEmpty() || !window || window->isVisible()) return;
+            window->NewBurnProject(studies);
+            window->show();
+            window->CenterInRect(browser.GetAbsoluteClientRect());
+        });
     });
 }

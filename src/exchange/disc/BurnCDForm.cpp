@@ -20,6 +20,10 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
 #include "exchange/StudyFiles.h"
 #include "exchange/disc/CDProcNameDialog.h"
 #include "exchange/disc/CDSize.h"
@@ -80,6 +84,32 @@ QCheckBox* makeOption(const char* name, const char* caption, bool isChecked) {
     option->setObjectName(name);
     option->setChecked(isChecked);
     return option;
+}
+
+QString usualFolder() {
+    return TConfig::GetInstance()->GetInfo()->CommonDocumentsDir() + "CD-Projects/";
+}
+
+// Studies that have gone since they were chosen, whole or with a series.
+QStringList withoutObjects(const TArrStudyInfo& studies) {
+    QStringList names;
+    for (const TStudyInfo& study : studies)
+        if (study.Series.isEmpty() || std::any_of(study.Series.cbegin(), study.Series.cend(),
+                                                  [](const auto& series) { return series.Images.isEmpty(); }))
+            names << ShownName(study.PatientName) + "  " + FormatDicomDate(study.StudyDate) + "  " +
+                         study.StudyDescription;
+    return names;
+}
+
+QStringList patientsOf(const QString& directory) {
+    QStringList names;
+    const TdcmHdrObj content(directory);
+    const TdcmHdrObj* records = content.GetObject({0x0004, 0x1220}).sequence;
+    for (int i = 1; records && i <= records->ItemsCount(); ++i)
+        if (const TdcmHdrObj& record = *records->GetSequenceItem(i);
+            record.ReadTagValue({0x0004, 0x1430}) == "PATIENT")
+            names << ShownName(PNToDisplayName(record.ReadTagValue(Tag::PatientName)));
+    return names;
 }
 
 }  // namespace
@@ -162,8 +192,7 @@ QLayout* TBurnCDForm::MakeOptions() {
         connect(option, &QCheckBox::toggled, this, &TBurnCDForm::UpdateSizes);
 
     const QString folder = GetInfo()->GetAdditionalSettings()->CDProjectPath;
-    edProjectDirectory =
-        new QLineEdit(folder.isEmpty() ? GetInfo()->CommonDocumentsDir() + "CD-Projects/" : folder);
+    edProjectDirectory = new QLineEdit(folder.isEmpty() ? usualFolder() : folder);
     edProjectDirectory->setObjectName("edProjectDirectory");
     edProjectDirectory->setProperty("translated", false);
     edProjectDirectory->setAccessibleName("Project folder");
@@ -308,6 +337,12 @@ void TBurnCDForm::NewBurnProject(const TArrStudyInfo& Studies) {
     m_studies->SetStudies(Studies);
 }
 
+void TBurnCDForm::TellToWait() {
+    ShowMessage(this, {.text = TNyLocalize::Localize(
+                           "DiscNotFinished",
+                           "This disc is not finished yet. Please choose the other studies after it.")});
+}
+
 void TBurnCDForm::showEvent(QShowEvent* event) {
     TNyCustomForm::showEvent(event);
     if (event->spontaneous()) return;
@@ -321,7 +356,8 @@ void TBurnCDForm::showEvent(QShowEvent* event) {
 // However the window is closed.
 void TBurnCDForm::done(int result) {
     if (m_isWorking) return;
-    GetInfo()->GetAdditionalSettings()->CDProjectPath = edProjectDirectory->text();
+    const QString folder = edProjectDirectory->text();
+    GetInfo()->GetAdditionalSettings()->CDProjectPath = folder == usualFolder() ? QString() : folder;
     WatchDiscs(false);
     // Under another name, so that the next project does not meet the deletion.
     const QString temp = GetInfo()->TempDir(),
@@ -433,6 +469,7 @@ bool TBurnCDForm::ConfirmExtension(const QString& root, bool* isExtended) {
     }
     *isExtended = place == ProjectFolder::Place::Project;
     if (!*isExtended || ShowMessage(this, {.text = Messages[AppendToProject],
+                                           .details = root + '\n' + patientsOf(root + "DICOMDIR").join('\n'),
                                            .type = QMessageBox::Question,
                                            .buttons = QMessageBox::Yes | QMessageBox::No,
                                            .defaultButton = QMessageBox::Yes}) == QMessageBox::Yes)
@@ -461,6 +498,14 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
     for (const TStudyInfo& study : m_studies->Studies()) {
         order.studies << WithObjects(study);
         m_uses << Archive::Instance().Use(study.StudyInstanceUID, "burnt");
+    }
+    if (const QStringList gone = withoutObjects(order.studies); !gone.isEmpty()) {
+        m_uses.clear();
+        return Tell(
+            TNyLocalize::Localize("DiscStudiesGone",
+                                  "These studies have been deleted or changed since they were chosen. "
+                                  "Please choose them again:"),
+            gone.join('\n'));
     }
     order.withPages = m_withPages->isChecked();
     order.withViewer = m_withViewer->isChecked();

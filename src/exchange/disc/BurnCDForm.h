@@ -33,6 +33,8 @@ public:
     void NewBurnProject(const TArrStudyInfo& Studies);
     /// A project, a burn or a hand-over runs, and must not be interrupted.
     bool IsWorking() const { return m_isWorking; }
+    /// Other studies are wanted on a disc while it works on these.
+    void TellToWait();
 
     void UpdateLanguage() override;
     void done(int result) override;

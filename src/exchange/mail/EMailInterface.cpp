@@ -556,18 +556,21 @@ void TEMailInterface::Imported(const ReceivedArchives& result) {
     const QString nothing = TNyLocalize::Localize("MailWithoutStudies", "This mail brings no studies.");
     if (result.files == 0) return ShowStatus(nothing);
     SetBusy(true);
-    m_host->ScanReceivedFiles(m_folder, [self = QPointer<TEMailInterface>(this), nothing](bool found) {
-        if (!self || !self->m_work) return;
-        self->SetBusy(false);
-        if (!found) return self->ShowStatus(nothing);
-        self->AskForDeletion();
-    });
+    m_host->ScanReceivedFiles(
+        m_folder, [self = QPointer<TEMailInterface>(this), nothing, others = result.others](bool found) {
+            if (!self || !self->m_work) return;
+            self->SetBusy(false);
+            if (!found) return self->ShowStatus(nothing);
+            self->AskForDeletion(others);
+        });
 }
 
-void TEMailInterface::AskForDeletion() {
+void TEMailInterface::AskForDeletion(const QStringList& others) {
     const QString question = TNyLocalize::Localize("StudyBrowserForm", "StudyBrowserForm.StudyGrid.lines[19]",
                                                    "Delete message from server?");
+    const QString lost = TNyLocalize::Localize("MailLoses", "Not kept:") + ' ' + others.join(", ");
     const bool deletes = ShowMessage(this, {.text = question,
+                                            .details = others.isEmpty() ? QString() : lost,
                                             .type = QMessageBox::Warning,
                                             .buttons = QMessageBox::Yes | QMessageBox::No,
                                             .defaultButton = QMessageBox::No}) == QMessageBox::Yes;

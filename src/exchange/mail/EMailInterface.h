@@ -59,7 +59,7 @@ private:
     void SetupExecute();
     void ImportButtonClick();
     void Imported(const ReceivedArchives& result);
-    void AskForDeletion();
+    void AskForDeletion(const QStringList& others);  ///< that came beside the studies
     void DeleteRetrieved(bool areKept);
     QString AskZipPassword(bool again);
 

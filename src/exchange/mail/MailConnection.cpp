@@ -1,5 +1,7 @@
 #include "exchange/mail/MailConnection.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <QList>
@@ -7,6 +9,7 @@
 namespace {
 
 constexpr long connectTimeout = 20, answerTimeout = 120, longestSilence = 60;  // seconds
+constexpr long smtpTimeout = 600;  // a server may look into a mail for so long before it answers
 
 void prepareLibrary() {
     static const CURLcode once = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -51,9 +54,10 @@ MailConnection::MailConnection(const MailServer& server, const char* scheme, Mai
     Set(CURLOPT_NOSIGNAL, 1L);
     Set(CURLOPT_PROXY, "");
     Set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
-    Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, answerTimeout);
+    const bool isSmtp = QByteArrayView(scheme) == "smtp";
+    Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, isSmtp ? smtpTimeout : answerTimeout);
     Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    Set(CURLOPT_LOW_SPEED_TIME, longestSilence);
+    Set(CURLOPT_LOW_SPEED_TIME, isSmtp ? smtpTimeout : longestSilence);
     Set(CURLOPT_ERRORBUFFER, m_problem);
     Set(CURLOPT_VERBOSE, 1L);
     Set(CURLOPT_DEBUGFUNCTION, &MailConnection::Debug);
@@ -117,7 +121,16 @@ int MailConnection::ShowProgress(void* self, curl_off_t, curl_off_t received, cu
 
 curl_socket_t MailConnection::OpenSocket(void* self, curlsocktype, curl_sockaddr* address) {
     if (!static_cast<MailConnection*>(self)->m_mayConnect) return CURL_SOCKET_BAD;
-    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    // A dead line is noticed all the same, however long a server may think.
+    const auto set = [opened](int level, int option, int value) {
+        setsockopt(opened, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, longestSilence / 2);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, longestSilence / 6);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, longestSilence * 1000);
+    return opened;
 }
 
 MailResult MailConnection::ResultOf(CURLcode code) const {
@@ -127,10 +140,13 @@ MailResult MailConnection::ResultOf(CURLcode code) const {
     };
     const auto refusal = [&] {
         if (m_refusal.isEmpty()) return because(MailResult::Interrupted);
-        if (m_stage == Stage::Sender) return because(MailResult::Sender);
-        MailResult result =
-            because(m_stage == Stage::Recipient ? MailResult::Recipient : MailResult::Refused);
-        if (m_stage == Stage::Recipient) result.subject = m_recipient;
+        const bool isTooMuch = m_refusal.startsWith("552");  // for a mailbox, or for the server
+        if (m_stage != Stage::Recipient)
+            return because(isTooMuch                  ? MailResult::TooLarge
+                           : m_stage == Stage::Sender ? MailResult::Sender
+                                                      : MailResult::Refused);
+        MailResult result = because(isTooMuch ? MailResult::Full : MailResult::Recipient);
+        result.subject = m_recipient;
         return result;
     };
     switch (code) {

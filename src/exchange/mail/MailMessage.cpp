@@ -94,7 +94,8 @@ QString addressesOf(InternetAddressList* list) {
 }
 
 void takeHead(GMimeMessage* message, MailHead& head) {
-    head.subject = QString::fromUtf8(g_mime_message_get_subject(message));
+    constexpr int longestSubject = 1000;
+    head.subject = QString::fromUtf8(g_mime_message_get_subject(message)).left(longestSubject);
     head.from = addressesOf(g_mime_message_get_from(message));
     head.to = addressesOf(g_mime_message_get_to(message));
     head.cc = addressesOf(g_mime_message_get_cc(message));
@@ -141,6 +142,8 @@ private:
             Save(part);
         else if (const char* id = g_mime_part_get_content_id(part); id && kind == "image")
             m_mail.inside.insert(QString::fromUtf8(id), ContentOf(part));
+        else if (const char* name = g_mime_part_get_filename(part))
+            m_mail.notSaved << QString::fromUtf8(name);
     }
 
     // Of several forms of a text the last one is the richest; a second text of its own, such as the note of a

@@ -32,6 +32,7 @@ struct ReceivedMail : MailHead {
     int parts = 0;                      ///< directly below the mail
     QHash<QString, QByteArray> inside;  ///< pictures of the text, by their content id
     QStringList attachments;            ///< paths of the saved files
+    QStringList notSaved;               ///< names of what else is attached, as pictures
 };
 
 /// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)

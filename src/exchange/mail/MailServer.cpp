@@ -28,6 +28,12 @@ QString sentence(const MailResult& result) {
         case MailResult::Recipient:
             return text("MailRecipient", "The server refused the recipient %s.")
                 .replace("%s", result.subject);
+        case MailResult::Full:
+            return text("MailboxFull", "The mailbox of %s is full.").replace("%s", result.subject);
+        case MailResult::TooLarge:
+            return text(
+                "MailTooLarge",
+                "The mail is too large for the server. Please choose a smaller attachment size limit.");
         case MailResult::Refused:
             return text("MailRefused", "The server refused.");
         case MailResult::Gone:

@@ -40,6 +40,8 @@ struct MailResult {
         Login,         ///< account or password refused
         Sender,        ///< the address that the mail comes from
         Recipient,     ///< `subject` names it
+        Full,          ///< the mailbox of `subject`
+        TooLarge,      ///< the mail
         Refused,       ///< anything else that the server said no to
         Gone,          ///< a mail that is not there any more
         Interrupted,   ///< the connection broke

@@ -1,6 +1,36 @@
 #include "exchange/mail/MailText.h"
 
+#include <QRegularExpression>
+#include <QTextTable>
+#include <algorithm>
+
 #include "ui/DialogParts.h"
+
+namespace {
+
+// Laying a page out takes twice as long with each table inside another, reading it takes long with many tags.
+constexpr int deepestTable = 12, mostTags = 5000;
+
+int depthOfTables(const QTextFrame* frame) {
+    int deepest = 0;
+    for (const QTextFrame* child : frame->childFrames()) deepest = std::max(deepest, depthOfTables(child));
+    return deepest + (qobject_cast<const QTextTable*>(frame) ? 1 : 0);
+}
+
+// The text alone of a page that would hold up the window; null for all others.
+QString TextOfHeavyPage(QString page) {
+    const bool hasManyTags = page.count('<') > mostTags;
+    if (hasManyTags) {
+        static const QRegularExpression tags("<[^>]*>");
+        page.replace(tags, " ");
+    }
+    QTextDocument document;
+    document.setHtml(page);
+    return hasManyTags || depthOfTables(document.rootFrame()) > deepestTable ? document.toPlainText()
+                                                                             : QString();
+}
+
+}  // namespace
 
 MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
@@ -10,12 +40,14 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
 
 void MailText::ShowMail(const ReceivedMail& mail) {
     m_inside = mail.inside;
+    const QString plain = mail.isHtml ? TextOfHeavyPage(mail.text) : mail.text;
+    const bool isPage = mail.isHtml && plain.isNull();
     // The colours of such a text are made for white paper.
-    Mark(this, "paper", mail.isHtml);
-    if (mail.isHtml)
+    Mark(this, "paper", isPage);
+    if (isPage)
         setHtml(mail.text);
     else
-        setPlainText(mail.text);
+        setPlainText(plain);
 }
 
 QVariant MailText::loadResource(int, const QUrl& name) {

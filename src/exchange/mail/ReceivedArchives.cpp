@@ -69,7 +69,14 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
         result.outcome = ZipArchive::Outcome::Failed;
         result.problem = QString::fromUtf8(e.what());
     }
-    for (const QString& file : FilesOfStudies(folder)) result.files += !file.endsWith(ZipArchive::Remains);
+    const QStringList studies = FilesOfStudies(folder);
+    for (const QString& file : studies) result.files += !file.endsWith(ZipArchive::Remains);
+    for (const ReceivedMail& mail : mails) {
+        result.others += mail.notSaved;
+        for (const QString& file : mail.attachments)  // parts of one archive have got another name
+            if (!studies.contains(file) && !archivesOf(mails).contains(file) && QFile::exists(file))
+                result.others << QFileInfo(file).fileName();
+    }
     // What is of no use can be large.
     if (result.outcome != ZipArchive::Outcome::Unpacked || result.files == 0)
         for (const QString& target : unpacked) DeleteFolder(target, folder);

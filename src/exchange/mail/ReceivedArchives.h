@@ -9,6 +9,7 @@ struct ReceivedArchives {
     QString problem;
     QStringList leftOut{};  ///< damaged or refused entries, with their reasons
     int files = 0;          ///< that can be studies; also those that came without archive
+    QStringList others{};   ///< names of what was attached beside them
 
     /// What can be a study, whatever it is called: on discs, and in archives of them, names have no ending.
     static QStringList FilesOfStudies(const QString& folder);

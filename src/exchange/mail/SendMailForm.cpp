@@ -160,6 +160,8 @@ QLayout* TSendMailForm::MakeOptions() {
     limitRow->addStretch();
     auto* clients = new QButtonGroup(this);
     m_systemClient = makeChoice("RadioButton1", "System default", clients);
+    m_systemClient->setToolTip(
+        "While the mail program starts, other users of this computer can see subject and text.");
     m_ownClient = makeChoice("RadioButton2", "Internal", clients);
     connect(m_ownClient, &QRadioButton::toggled, this,
             [this](bool checked) { GetInfo()->GetMailSettings()->UseInternalMailClient = checked; });

@@ -5,7 +5,6 @@
 #include <numeric>
 #include <vector>
 
-#include "core/Logger.h"
 #include "dicom/DicomDates.h"
 
 namespace {
@@ -98,9 +97,6 @@ int TStringDistanceFilter::EditDistance(const QString& A, const QString& B) {
             row[b] = std::min({exchanged, row[b] + 1, row[b - 1] + 1});
         }
     }
-    if (TLogger* const logger = TLogger::getInstance(); logger->Accepts(LOG_DEBUG))
-        logger->Log("<QXZ-DOB> String distance between " + A + " and " + B + " is " +
-                    QString::number(row.back()));
     return row.back();
 }
 

@@ -17,27 +17,37 @@ QString fileOf(const QString& studyUid) {
     return Drafts::fileOf(studyUid, "report");
 }
 
+QJsonObject valuesOf(const ReportText& text) {
+    QJsonObject values{{"isComplete", text.isComplete}, {"isVerified", text.isVerified}};
+    for (const auto& [name, part] : parts) values[name] = text.*part;
+    return values;
+}
+
+ReportText textOf(const QJsonObject& values) {
+    ReportText text;
+    for (const auto& [name, part] : parts) text.*part = values[name].toString();
+    text.isComplete = values["isComplete"].toBool();
+    text.isVerified = values["isVerified"].toBool();
+    return text;
+}
+
 std::optional<ReportDraft> read(const QString& path) {
     QFile file(path);
     if (!file.open(QFile::ReadOnly)) return std::nullopt;
     const QJsonObject values = QJsonDocument::fromJson(file.readAll()).object();
-    ReportDraft draft{
-        values["studyUid"].toString(), values["study"].toString(), values["report"].toString(), {}};
-    for (const auto& [name, part] : parts) draft.text.*part = values[name].toString();
-    draft.text.isComplete = values["isComplete"].toBool();
-    draft.text.isVerified = values["isVerified"].toBool();
+    const ReportDraft draft{values["studyUid"].toString(), values["study"].toString(),
+                            values["report"].toString(), textOf(values), textOf(values["began"].toObject())};
     return draft.studyUid.isEmpty() ? std::nullopt : std::optional(draft);
 }
 
 }  // namespace
 
 void ReportDraft::Keep() const {
-    QJsonObject values{{"studyUid", studyUid},
-                       {"study", study},
-                       {"report", report},
-                       {"isComplete", text.isComplete},
-                       {"isVerified", text.isVerified}};
-    for (const auto& [name, part] : parts) values[name] = text.*part;
+    QJsonObject values = valuesOf(text);
+    values["studyUid"] = studyUid;
+    values["study"] = study;
+    values["report"] = report;
+    values["began"] = valuesOf(began);
     Drafts::write(fileOf(studyUid), QJsonDocument(values).toJson());
 }
 

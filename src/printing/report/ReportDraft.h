@@ -12,6 +12,7 @@ struct ReportDraft {
     QString study;   ///< for people: whose it is
     QString report;  ///< the stored report that is changed; empty: a new one
     ReportText text;
+    ReportText began;  ///< what that report held before
 
     /// Takes the place of the study's draft. A failure is a line in the log.
     void Keep() const;

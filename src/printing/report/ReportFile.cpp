@@ -75,7 +75,9 @@ ReportText ReportFile::Read(const QString& file) {
     return text;
 }
 
-void ReportFile::Write(const Order& order, const QString& file) {
+void ReportFile::Write(const Order& wanted, const QString& file) {
+    Order order = wanted;
+    order.writesOn = wanted.writesOn && Read(wanted.base) == wanted.began;
     for (const QString& characterSet : {order.characterSet, QString(unicode)}) {
         TdcmSRObj report(order.writesOn ? order.base : QString());
         if (build(order, characterSet, report)) {

@@ -32,9 +32,11 @@ struct Order {
     QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
     bool writesOn = false;  ///< `base` gets this text in place of its own
     std::vector<TExtendedSRItem> series{};  ///< of the study, for programs that make documents of reports
+    ReportText began{};                     ///< what `base` held when the physician began to write on it
 };
-/// Writes the object; one that is written on keeps its UIDs. Texts that do not fit the character set bring
-/// the whole object into UTF-8. Throws Error.
+/// Writes the object; one that is written on keeps its UIDs. Where somebody else has changed or approved it
+/// meanwhile, his text stays, and this one becomes a report of its own. Texts that do not fit the character
+/// set bring the whole object into UTF-8. Throws Error.
 void Write(const Order& order, const QString& file);
 
 }  // namespace ReportFile

@@ -443,7 +443,7 @@ void TReportWriterForm::ShowReport() {
                           "Only Structured Reports created with this application can be opened!")}));
     FStudyInfo = m_host.ActiveStudy();
     m_base.clear();
-    m_stored = {};
+    m_stored = m_began = {};
     SetEditable(true);
     SetText(NewText());
     UpdateDisplayedPatientData();
@@ -539,7 +539,7 @@ void TReportWriterForm::AssignNewDCMObjectTimer() {
 
 void TReportWriterForm::LoadReport() {
     if (!m_writesOn) return;
-    m_stored = ReportFile::Read(m_base);
+    m_stored = m_began = ReportFile::Read(m_base);
     SetText(m_stored);
     SetEditable(!m_stored.IsLocked());
 }
@@ -548,14 +548,9 @@ void TReportWriterForm::LoadReport() {
 bool TReportWriterForm::TakeDraft() {
     const std::optional<ReportDraft> draft = ReportDraft::Of(FStudyInfo.StudyInstanceUID);
     if (!draft) return false;
-    m_writesOn = QFile::exists(draft->report) && ReportFile::IsReport(draft->report) &&
-                 !ReportFile::Read(draft->report).IsLocked();
-    if (m_writesOn) {
-        m_base = draft->report;
-        m_stored = ReportFile::Read(m_base);
-    } else {
-        m_base = firstFileOf(FStudyInfo.StudyInstanceUID);
-    }
+    m_writesOn = QFile::exists(draft->report) && ReportFile::IsReport(draft->report);
+    m_base = m_writesOn ? draft->report : firstFileOf(FStudyInfo.StudyInstanceUID);
+    if (m_writesOn) m_stored = m_began = draft->began;
     SetText(draft->text);
     return true;
 }
@@ -661,7 +656,8 @@ void TReportWriterForm::ContentChanged() {
 // Nobody is asked when the computer fails or the session ends.
 void TReportWriterForm::KeepDraft() {
     if (!IsBeingWritten()) return ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
-    ReportDraft{FStudyInfo.StudyInstanceUID, named(FStudyInfo), m_writesOn ? m_base : QString(), Text()}
+    ReportDraft{FStudyInfo.StudyInstanceUID, named(FStudyInfo), m_writesOn ? m_base : QString(), Text(),
+                m_began}
         .Keep();
 }
 
@@ -759,7 +755,9 @@ bool TReportWriterForm::NamesAreGiven() {
 // --- storing ---
 
 void TReportWriterForm::btnSaveCloseClick() {
-    if (btnSaveClose->isEnabled() && NamesAreGiven()) Store(false);
+    if (!btnSaveClose->isEnabled()) return;
+    if (m_writesOn && Text() == m_stored) return void(close());
+    if (NamesAreGiven()) Store(false);
 }
 
 void TReportWriterForm::btnApproveClick() {
@@ -784,37 +782,54 @@ void TReportWriterForm::Store(bool approve) {
                             {},
                             {},
                             m_writesOn,
-                            ReportedStudy::Series(FStudyInfo.StudyInstanceUID)};
+                            ReportedStudy::Series(FStudyInfo.StudyInstanceUID),
+                            m_began};
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
         TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
     for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
     StoreNewObject(
         this, [order](const QString& file) { ReportFile::Write(order, file); },
-        [this, approve](const StoredObject& stored) {
-            if (!stored) return Stored({}, ReasonOrLog(stored.problem), approve);
+        [this, written = order.text, approve](const StoredObject& stored) {
+            if (!stored) return Failed(ReasonOrLog(stored.problem), approve);
             RunInBackground(
-                this, [path = stored.path] { makeReportPage(path); },
-                [this, path = stored.path, approve](const auto&) { Stored(path, {}, approve); });
+                this,
+                [path = stored.path] {
+                    makeReportPage(path);
+                    return ReportFile::Read(path);
+                },
+                [this, path = stored.path, written, approve](const auto& read) {
+                    m_began = read.ValueOr(written);
+                    Stored(path, written, approve);
+                });
         });
 }
 
-void TReportWriterForm::Stored(const QString& path, const QString& failure, bool approve) {
+void TReportWriterForm::Failed(const QString& reason, bool approve) {
     m_isStoring = false;
     emit StoringEnded();
     ShowState();
-    if (!failure.isEmpty()) {
-        GetLogger()->LogError("Structured report could not be imported into local database.",
-                              "TReportWriterForm");
-        ShowMessage(this, {.text = text("ReportNotSaved", "Structured report could not be saved."),
-                           .details = failure,
-                           .type = QMessageBox::Critical});
-        if (approve)
-            for (QCheckBox* box : {chkComplete, chkVerified})
-                box->setChecked(box == chkComplete ? m_stored.isComplete : m_stored.isVerified);
-        return;
-    }
-    m_stored = Text();
+    GetLogger()->LogError("Structured report could not be imported into local database.",
+                          "TReportWriterForm");
+    ShowMessage(this, {.text = text("ReportNotSaved", "Structured report could not be saved."),
+                       .details = reason,
+                       .type = QMessageBox::Critical});
+    if (approve)
+        for (QCheckBox* box : {chkComplete, chkVerified})
+            box->setChecked(box == chkComplete ? m_stored.isComplete : m_stored.isVerified);
+}
+
+void TReportWriterForm::Stored(const QString& path, const ReportText& written, bool approve) {
+    const bool isBeside = m_writesOn && path != m_base;
+    m_stored = written;
     KeepNames();
+    m_base = path;
+    m_writesOn = !written.IsLocked();
+    m_isStoring = false;
+    emit StoringEnded();
+    ShowState();
+    if (isBeside)
+        m_host.Tell(
+            text("ReportBeside", "Somebody else has changed this report. Yours is stored beside it."));
     const bool isOfArchive = !FStudyInfo.Server.isEmpty() && FStudyInfo.Server != "Filesystem";
     const QString node =
         isOfArchive ? FStudyInfo.Server : ReportedStudy::Archive(FStudyInfo.StudyInstanceUID);
@@ -856,7 +871,9 @@ void TReportWriterForm::btnPrintClick() {
                            1,
                            "ISO_IR 192",
                            {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()},
-                           m_writesOn},
+                           m_writesOn,
+                           {},
+                           m_began},
                           report);
         ConvertSRToHtmlFile(report, page, folder.path());
         QFile html(page);

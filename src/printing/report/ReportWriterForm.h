@@ -99,7 +99,8 @@ private:
     void btnSaveCloseClick();
     void btnApproveClick();
     void Store(bool approve);
-    void Stored(const QString& path, const QString& failure, bool approve);
+    void Failed(const QString& reason, bool approve);
+    void Stored(const QString& path, const ReportText& written, bool approve);
     void btnClipboardClick();
     void btnPrintClick();
     void ApplyFontSize(int size);
@@ -117,7 +118,8 @@ private:
     QString m_reason;         ///< of the question that is open
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
-    ReportText m_stored;      ///< as the file has it
+    ReportText m_stored;      ///< what needs no saving
+    ReportText m_began;       ///< the same as the file gives it back
     bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
 

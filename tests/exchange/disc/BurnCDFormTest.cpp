@@ -81,6 +81,20 @@ TEST_F(BurnCDFormTest, AProjectThatIsTooLargeIsNotBegun) {
     EXPECT_FALSE(QFile::exists(recorders.image()));
 }
 
+TEST_F(BurnCDFormTest, AStudyThatHasGoneIsNamedAndNothingIsBegun) {
+    Phantom other(Phantom::MR);
+    other.patientName = "Holm^Ida";
+    other.patientId = "PH-0002";
+    form->NewBurnProject(ticked + TArrStudyInfo{archive.Add(other)});
+    ASSERT_TRUE(Archive::Instance().Delete(other.studyUid));
+    Run("btnStartBurn");
+    ASSERT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Details().first().contains("Holm, Ida"))
+        << answers.Asked().first().toStdString() << answers.Details().first().toStdString();
+    EXPECT_FALSE(QFile::exists(recorders.image()));
+    EXPECT_TRUE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
+}
+
 TEST_F(BurnCDFormTest, AFailedBurnIsToldWithItsReason) {
     // Another program writes the disc while the project is made.
     QFile image(recorders.image());
