@@ -147,6 +147,10 @@ bool DcmDatabase::Keeps(const std::string& fileName) const {
 std::future<DcmEntry> DcmDatabase::RegisterFile(DcmItem* dataset, const std::string& fileName,
                                                 const std::string& transferSyntaxUID,
                                                 const std::string& callingAETitle, bool isReplacement) {
+    {
+        const std::lock_guard lock(m_mutex);
+        followSettings();
+    }
     auto object = std::make_unique<Object>();
     auto text = object->texts.begin();
     const auto keep = [&](std::u16string value) {
@@ -170,11 +174,15 @@ std::future<DcmEntry> DcmDatabase::RegisterFile(DcmItem* dataset, const std::str
     return entry;
 }
 
+void DcmDatabase::followSettings() {
+    CharacterSets::readUnnamedIn(CharacterSets::utf8(m_registry->UnnamedCharacterSet()));
+}
+
 void DcmDatabase::run() {
     bool isOpen = false, isSecure = true;
     std::unique_lock lock(m_mutex);
     while (!m_isEnding || !m_waiting.empty()) {
-        CharacterSets::readUnnamedIn(CharacterSets::utf8(m_registry->UnnamedCharacterSet()));
+        followSettings();
         if (!isOpen) {
             isOpen = open(lock);
         } else if (!m_waiting.empty()) {

@@ -50,6 +50,7 @@ private:
 
     void checkIsOpen() const;
     void run();
+    void followSettings();  ///< under the lock: the character set of texts that name none
     bool open(std::unique_lock<std::mutex>& lock);
     bool enter(std::unique_lock<std::mutex>& lock);
     bool secure();

@@ -8,6 +8,8 @@
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpeg/djencode.h>
 #include <dcmtk/dcmjpeg/djrploss.h>
+#include <dcmtk/dcmjpls/djcodecd.h>
+#include <dcmtk/dcmjpls/djcparam.h>
 #include <dcmtk/dcmjpls/djdecode.h>
 #include <dcmtk/dcmjpls/djencode.h>
 #include <dcmtk/dcmjpls/djrparam.h>
@@ -27,6 +29,7 @@
 #include "codec/DJ2KParameters.h"
 #include "codec/FileStructure.h"
 #include "codec/GuardedRleDecoder.h"
+#include "codec/LossyDecoder.h"
 
 using namespace dcmtk::log4cplus;
 
@@ -45,18 +48,26 @@ struct OwnCodecs {
     DcmRLECodecParameter rleDecoding;
     DJ2KRepresentationParameter lossless{0}, lossy;
     GuardedRleDecoder rleDecoder;
+    // Before those for both kinds, as the first one that can do it is taken.
+    LossyDecoder<DJ2KDecoder, EXS_JPEG2000> lossyDecoder;
+    LossyDecoder<DJLSNearLosslessDecoder, EXS_JPEGLSLossy> lossyJpegLsDecoder;
+    DJLSCodecParameter jpegLsDecoding{EJLSUC_never, EJLSPC_restore, OFFalse};
     DJ2KDecoder decoder;
     DJ2KEncoderLossLessOnly losslessEncoder;
     DJ2KEncoder encoder;
 
     OwnCodecs() {
         DcmCodecList::registerCodec(&rleDecoder, nullptr, &rleDecoding);
+        DcmCodecList::registerCodec(&lossyDecoder, nullptr, &decoding);
+        DcmCodecList::registerCodec(&lossyJpegLsDecoder, nullptr, &jpegLsDecoding);
         DcmCodecList::registerCodec(&decoder, nullptr, &decoding);
         DcmCodecList::registerCodec(&losslessEncoder, &lossless, &encoding);
         DcmCodecList::registerCodec(&encoder, &lossy, &encoding);
     }
     ~OwnCodecs() {
         DcmCodecList::deregisterCodec(&rleDecoder);
+        DcmCodecList::deregisterCodec(&lossyDecoder);
+        DcmCodecList::deregisterCodec(&lossyJpegLsDecoder);
         DcmCodecList::deregisterCodec(&decoder);
         DcmCodecList::deregisterCodec(&losslessEncoder);
         DcmCodecList::deregisterCodec(&encoder);

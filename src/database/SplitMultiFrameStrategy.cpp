@@ -41,17 +41,18 @@ std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header) {
     return dimensions;
 }
 
-std::vector<int> findStarts(const std::vector<TDimensionIndexRecord>& frames) {
+std::vector<int> findStarts(const std::vector<TDimensionIndexRecord>& frames, bool byTime = true) {
     std::vector<int> starts = {1};
     if (frames.size() < 2) return starts;
     const int direction = frames[1].InStackPositionNumber < frames[0].InStackPositionNumber ? -1 : 1;
     for (size_t i = 1; i < frames.size(); ++i) {
         const TDimensionIndexRecord &before = frames[i - 1], &frame = frames[i];
         const int step = (frame.InStackPositionNumber - before.InStackPositionNumber) * direction;
-        if (frame.TemporalPositionIndex != before.TemporalPositionIndex || frame.StackID != before.StackID ||
-            step < 0)
-            starts.push_back(int(i) + 1);
+        const bool isLater = byTime && frame.TemporalPositionIndex != before.TemporalPositionIndex;
+        if (isLater || frame.StackID != before.StackID || step < 0) starts.push_back(int(i) + 1);
     }
+    // One slice that is taken again and again is a film, not a phase for each of its frames.
+    if (byTime && frames.size() < 2 * starts.size()) return findStarts(frames, false);
     // A sub-sequence for each frame would leave nothing to scroll.
     if (starts.size() == frames.size()) starts = {1};
     return starts;

@@ -35,6 +35,7 @@ constexpr TTagArray goes[] = {Tag::InstitutionName,
                               Tag::InstitutionalDepartmentName,
                               {0x0008, 0x0051},  // issuer of the accession number
                               {0x0008, 0x1041},  // kind of department
+                              Tag::StationName,
                               Tag::ReferringPhysiciansAddress,
                               Tag::ReferringPhysiciansTelephoneNumbers,
                               Tag::ReferringPhysicianIdentificationSequence,
@@ -106,8 +107,8 @@ constexpr TTagArray furtherComments[] = {Tag::FrameComments,
 constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 
 // A patient can be called like a maker or like a side of the body.
-constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::StationName,
-                                  Tag::CodeValue,    Tag::CodingSchemeDesignator, Tag::CodeMeaning};
+constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::CodeValue,
+                                  Tag::CodingSchemeDesignator, Tag::CodeMeaning};
 
 constexpr char mark[] = "***";
 
@@ -294,6 +295,7 @@ private:
         if (tag == Tag::AccessionNumber) return m_rules.m_names.accessionNumber;
         if (tag == Tag::PatientName || (vr == "PN" && NamesPatient(value))) return m_rules.m_names.patient;
         if (vr == "PN") return m_rules.m_names.otherPerson;
+        if (tag == TTagArray{0x0018, 0x1000}) return mark;  // the device's; some objects must have one
         if (tag == Tag::PatientsBirthDate || m_rules.m_birthDates.contains(value))
             return firstDayOfYear(value);
         if (vr == "DA" || vr == "DT") return moved(value, m_days);

@@ -168,7 +168,7 @@ FrameTable TdcmHdrObj::Frames() const {
         placeOnGrid(offsets, i, frames[i]);
         if (frames[i].sliceLocation.isEmpty()) frames[i].sliceLocation = calculatedLocation(frames[i]);
     }
-    state.frames = std::make_shared<const std::vector<FrameInfo>>(std::move(frames));
+    state.frames = std::make_shared<std::vector<FrameInfo>>(std::move(frames));
     return state.frames;
 }
 

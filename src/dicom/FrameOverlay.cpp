@@ -13,6 +13,7 @@ public:
     OverlayPlane(const TdcmHdrObj& header, int group) : m_header(header), m_group(group) {}
 
     bool Exists() const { return Has(0x0010) || Has(0x0102); }
+    bool IsInPixels() const { return Has(0x0102) && !Has(dataElement); }
 
     QByteArray Read(const FrameLayout& layout, const QByteArray& stored, int frame) const {
         return Has(dataElement) ? Separate(layout, frame) : Embedded(layout, stored);
@@ -79,4 +80,10 @@ QByteArray ReadOverlay(const TdcmHdrObj& header, const FrameLayout& layout, cons
             std::transform(pixels.cbegin(), pixels.cend(), all.cbegin(), all.begin(), std::bit_or<char>());
     }
     return all;
+}
+
+bool HasOverlayInPixels(const TdcmHdrObj& header) {
+    for (int group = firstGroup; group <= lastGroup; group += 2)
+        if (OverlayPlane(header, group).IsInPixels()) return true;
+    return false;
 }

@@ -7,3 +7,5 @@
 /// Empty when there is none. stored are the frame's pixels, whose unused bits can hold it.
 QByteArray ReadOverlay(const TdcmHdrObj& header, const FrameLayout& layout, const QByteArray& stored,
                        int frame);
+/// Whether bits of the pixel words that no value uses hold one.
+bool HasOverlayInPixels(const TdcmHdrObj& header);

@@ -91,6 +91,19 @@ void describeWords(PixelFrame& frame, const FrameLayout& layout) {
     frame.isSigned = layout.isSigned;
 }
 
+// Lossy coding leaves values beyond the stored bits, and some programs have unpacked them so. Cut to their
+// bits, the brightest places would be black.
+void limitLossy(const TdcmHdrObj& header, const FrameLayout& layout, QByteArray& stored) {
+    if (layout.bitsAllocated != 16 || layout.bitsStored == 16 || layout.highBit + 1 != layout.bitsStored)
+        return;
+    if (layout.isSigned || header.ReadTagValue({0x0028, 0x2110}) != "01" || HasOverlayInPixels(header))
+        return;
+    const auto highest = quint16((1 << layout.bitsStored) - 1);
+    auto* samples = reinterpret_cast<quint16*>(stored.data());
+    std::transform(samples, samples + layout.pixels(), samples,
+                   [=](quint16 value) { return std::min(value, highest); });
+}
+
 // In place: frames can be large.
 void sixteenBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) {
     describeWords(frame, layout);
@@ -155,6 +168,7 @@ void paint(PixelFrame& frame, const ColorPalette& palette) {
 }
 
 void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& layout, StoredFrame stored) {
+    limitLossy(header, layout, stored.bytes);
     if (layout.bitsAllocated == 1)
         bitsToBytes(frame, layout, stored);
     else if (layout.bitsAllocated == 8)

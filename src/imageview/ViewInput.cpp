@@ -50,7 +50,7 @@ void TdView::layOut() {
     const int bar = ScrollBar->isHidden() ? 0 : ScrollBar->sizeHint().width();
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
-    const int line = int(std::ceil(borderWidth / 2 / devicePixelRatioF()));  // the active view's frame
+    const int line = borderWidth / 2;  // the active view's frame
     if (m_document) {
         m_document->setGeometry(area.adjusted(line, line, -line, -line));
         m_document->SetTextSize(GetOverlayFontSize(textStyle, clientSize()) + reportTextIsLarger);
@@ -126,17 +126,21 @@ void TdView::paintNotice(QPainter& painter) const {
     painter.restore();
 }
 
+// Frame and marks count the desktop's pixels, as the rest of the window does.
 QRect TdView::selectBoxRect() const {
-    return {State().client.width() - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize,
-            selectBoxSize};
+    const double right = State().client.width() / devicePixelRatioF();
+    return {int(right) - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize, selectBoxSize};
 }
 
 bool TdView::isInSelectBox(QPoint screen) const {
-    return m_selectBox && State().image && !m_tiles && selectBoxRect().contains(screen);
+    return m_selectBox && State().image && !m_tiles &&
+           selectBoxRect().contains((QPointF(screen) / devicePixelRatioF()).toPoint());
 }
 
 void TdView::paintFrame(QPainter& painter) const {
+    const double ratio = devicePixelRatioF();
     painter.save();
+    painter.scale(ratio, ratio);
     if (m_selectBox && State().image && !m_tiles) {
         const QRect box = selectBoxRect();
         const bool selected = FSelectedImages && FSelectedImages->Contains(m_key);
@@ -154,11 +158,13 @@ void TdView::paintFrame(QPainter& painter) const {
         }
     }
     if (m_synchronized && State().image && !m_tiles) {
-        const int right = State().client.width() - (m_selectBox ? selectBoxSize + 6 : selectBoxMargin);
-        painter.drawPixmap(right - chainSize, selectBoxMargin, NyIconPixmap("sync", chainSize, ActiveColor));
+        const int right =
+            int(State().client.width() / ratio) - (m_selectBox ? selectBoxSize + 6 : selectBoxMargin);
+        painter.drawPixmap(right - chainSize, selectBoxMargin,
+                           NyIconPixmap("sync", chainSize, ActiveColor, ratio));
     }
     if (m_active) {  // two pixels of line, two of air
-        const QRect border = QRect(QPoint(0, 0), State().client);
+        const QRectF border(QPointF(0, 0), QSizeF(State().client) / ratio);
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ActiveColor, borderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.drawRect(border.adjusted(1, 1, -1, -1));

@@ -42,7 +42,7 @@ Elements doseOf(const ImageValues& values) {
     return {{Tag::EntranceDoseInmGy, textOf(values.Dose * 100)}};
 }
 
-Elements elementsOf(const TImportThumb& item, bool withMarkers) {
+Elements elementsOf(const TImportThumb& item) {
     const ImageValues& values = item.values;
     Elements elements = doseOf(values);
     const auto add = [&elements](TTagArray tag, const QString& value) {
@@ -60,7 +60,7 @@ Elements elementsOf(const TImportThumb& item, bool withMarkers) {
     add(Tag::Laterality, values.Laterality);
     if (!item.staged.isFilm) add(Tag::SOPClassUID, secondaryCapture);
     const QString orientation = QString(values.Left ? "L" : "R") + '\\' + (values.Head ? 'F' : 'H');
-    elements << std::pair(Tag::PatientOrientation, withMarkers ? orientation : QString());
+    elements << std::pair(Tag::PatientOrientation, item.hasMarkers ? orientation : QString());
     return elements;
 }
 
@@ -131,7 +131,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
                                     {Tag::SOPInstanceUID, GenerateUID(4)},
                                     {Tag::SeriesNumber, series->number},
                                     {Tag::InstanceNumber, fourDigits(++series->images)}};
-        object.ofPicture << elementsOf(*item, m_preview->MarkersAreOn());
+        object.ofPicture << elementsOf(*item);
         if (item->window != item->firstWindow) object.window = item->window;
         objects << object;
     }

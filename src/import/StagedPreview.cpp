@@ -162,11 +162,11 @@ void StagedPreview::AddCommands() {
                .icon = "tag",
                .run =
                    [this] {
-                       m_markers = !m_markers;
+                       m_item->hasMarkers = !m_item->hasMarkers;
                        ShowMarkers();
                    },
                .enabled = [this] { return m_item && !m_item->staged.isDocument; },
-               .checked = [this] { return m_markers; }});
+               .checked = [this] { return m_item && m_item->hasMarkers; }});
     table.Add({.names = {"btnStepBack"},
                .caption = "Undo",
                .hint = "One step back",
@@ -258,7 +258,6 @@ void StagedPreview::Reset() {
     m_windows.Clear();
     m_cache.Clear();
     m_cache.SetMaxCacheInMB(cacheSize);
-    m_markers = false;
     SetMode(WindowMode);
 }
 
@@ -279,7 +278,7 @@ void StagedPreview::ShowMarkers() {
     LBox->setChecked(values.Left);
     RBox->setChecked(!values.Left);
     for (TChip* chip : {HBox, FBox, LBox, RBox})
-        chip->setVisible(m_markers && m_item && !m_item->staged.isDocument);
+        chip->setVisible(m_item && m_item->hasMarkers && !m_item->staged.isDocument);
 }
 
 // ------------------------------------------------------------------------------------------------- mouse

@@ -28,7 +28,6 @@ public:
     const ImportThumbPtr& Shown() const { return m_item; }
     /// Changes are under way that an import has to wait for.
     bool IsEditing() const { return m_editing > 0; }
-    bool MarkersAreOn() const { return m_markers; }
     void Reset();  ///< forgets all pictures and what was set for them
     /// The bar with the tools; the caller places it.
     TNyToolPanel* MakeToolPanel();
@@ -68,7 +67,6 @@ private:
     ImportThumbPtr m_item;
     int FMode = 1;                       ///< 0 text, 1 window, 12 shutter
     std::optional<GreyWindow> m_before;  ///< while the mouse is down
-    bool m_markers = false;
     int m_editing = 0;
     QThreadPool m_pool;  ///< of one thread: changes keep their order
     TprivatePRContainer m_windows;

@@ -15,6 +15,7 @@ struct TImportThumb {
     ImageValues values;
     std::optional<GreyWindow> window, firstWindow;  ///< nothing: not shown yet
     QList<std::optional<GreyWindow>> steps;         ///< the window before each change
+    bool hasMarkers = false;                        ///< somebody has looked which side is which
     QString problem;                                ///< why it could not be stored
 };
 using ImportThumbPtr = std::shared_ptr<TImportThumb>;

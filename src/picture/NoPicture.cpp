@@ -1,8 +1,30 @@
 #include "picture/NoPicture.h"
 
+#include "codec/FrameLayout.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/SopClassNames.h"
 #include "picture/ViewState.h"
 #include "ui/language/Language.h"
+
+namespace {
+
+// Films that only players decode; empty for all else.
+QString filmCompression(const TdcmHdrObj& header) {
+    constexpr QLatin1StringView root("1.2.840.10008.1.2.4.");
+    const QString syntax = header.ReadTagValue(0x0002, 0x0010);
+    const int number = syntax.startsWith(root) ? syntax.mid(root.size()).section('.', 0, 0).toInt() : 0;
+    if (number < 100 || number > 108) return {};
+    return number < 102   ? QStringLiteral("MPEG-2")
+           : number < 107 ? QStringLiteral("H.264")
+                          : QStringLiteral("H.265");
+}
+
+bool isTooLarge(const DICOMdata& data) {
+    const quint64 samples = quint64(data.Rows) * quint64(data.Cols) * quint64(data.SamplesPerPixel);
+    return samples * quint64(data.Allocbits_per_pixel) / 8 > FrameLayout::maxFrameBytes;
+}
+
+}  // namespace
 
 QString WhyNoPicture(const LoadedImage& image) {
     if (image.frame) return {};
@@ -27,6 +49,10 @@ QString WhyNoPicture(const LoadedImage& image) {
                    kind;
         case LoadedImage::Problem::Undecodable:
             if (!image.header) return QStringLiteral("Error reading image.");
+            if (const QString film = filmCompression(*image.header); !film.isEmpty())
+                return say("Film", "Films that are compressed as %s are not shown:").replace("%s", film) +
+                       kind;
+            if (isTooLarge(image.data)) return say("TooLarge", "This image is too large to be shown:") + kind;
             return say("Undecodable", "This object is damaged or of an unknown kind and cannot be shown:") +
                    kind;
     }

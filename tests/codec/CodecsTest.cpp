@@ -260,6 +260,32 @@ TEST_F(CodecsTest, LossyJpeg2000IsMarkedAndKeepsOverlaysOutOfThePicture) {
     for (const Uint16 word : wordsOf(file)) ASSERT_LT(word, 4096);
 }
 
+TEST_F(CodecsTest, LossyStreamsWithMoreBitsThanTheHeaderKeepWhatIsBright) {
+    const Picture picture{"", "MONOCHROME2", 1, 16, 16, false, 0, 1, 64, 64, 13};
+    for (const E_TransferSyntax syntax : {EXS_JPEG2000, EXS_JPEGLSLossy})
+        for (const bool hasOverlay : {false, true}) {
+            DcmFileFormat file;
+            DcmDataset& d = *file.getDataset();
+            fill(d, picture);
+            Codecs::ConversionOptions options;
+            options.jpeg2000Ratio = 2;
+            ASSERT_TRUE(Codecs::convert(file, syntax, options).good());
+            d.putAndInsertUint16(DCM_BitsStored, 12);
+            d.putAndInsertUint16(DCM_HighBit, 11);
+            if (hasOverlay) d.putAndInsertUint16(DcmTagKey(0x6000, 0x0102), 12);
+            ASSERT_TRUE(Codecs::convert(file, EXS_LittleEndianExplicit).good());
+            const std::vector<Uint16> before = noise(picture), after = wordsOf(file);
+            ASSERT_EQ(after.size(), before.size());
+            for (std::size_t i = 0; i < before.size(); ++i)
+                if (before[i] > 4500) {
+                    if (hasOverlay)
+                        ASSERT_GT(after[i], 4095) << DcmXfer(syntax).getXferName();
+                    else
+                        ASSERT_EQ(after[i], 4095) << DcmXfer(syntax).getXferName();
+                }
+        }
+}
+
 // Cuts each frame into several fragments, as some scanners do. With a table the last of them is so small that
 // only the table tells where the next frame begins.
 std::unique_ptr<DcmPixelSequence> inFragments(DcmPixelSequence& whole, bool hasTable) {

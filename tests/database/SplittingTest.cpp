@@ -186,6 +186,12 @@ TEST(Splitting, KeepsSingleImagesBesideFiles) {
     EXPECT_EQ(archive.database.SOPInstUIDsInSeriesList().size(), 2);
 }
 
+TEST(Splitting, OneSliceTakenAgainAndAgainIsAFilm) {
+    TestArchive archive;
+    enterEnhanced(archive, 1, {{"1", 1, 1}, {"1", 1, 2}, {"1", 1, 3}, {"1", 1, 3}, {"1", 1, 4}});
+    EXPECT_EQ(sequencesOf(archive), "1 2 3 4 5");
+}
+
 TEST(Splitting, AWindowLearnsOfItFromAWorker) {
     TestArchive archive;
     enterEnhanced(archive, 1, {{"1", 1, 1}, {"1", 2, 1}, {"2", 1, 1}, {"2", 2, 1}});

@@ -216,6 +216,9 @@ TEST(Frames, UseOnlyTheStoredBits) {
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0x800, 0x7FF, 0xFFF, 0}));
     image.isSigned = 1;
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{-2048, 2047, -1, 0}));
+    image.isSigned = 0;
+    image.more.add(0x00282110, "CS", "01");  // lossy coding went beyond them
+    EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0xFFF, 0x7FF, 0xFFF, 0}));
     image.highBit = 15;  // the value lies in the upper bits
     image.isSigned = 0;
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0xF80, 0x07F, 0x0FF, 0}));

@@ -245,6 +245,17 @@ TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
     EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "");
 }
 
+TEST_F(ImportFormTest, OnlyThePictureThatSomebodyHasMarkedSaysWhichSideIsWhich) {
+    Open({Picture("a.jpg"), Picture("b.jpg")}, 2);
+    form->Commands()->Find("MarkerBtn")->trigger();
+    Import();
+    QStringList sides;
+    for (const TImageInfo& image : ImagesOf(Archive::Instance().Find(TStudyInfo()).first()))
+        sides << TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientOrientation);
+    sides.sort();
+    EXPECT_EQ(sides, QStringList({"", "L\\F"}));
+}
+
 TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     const QString watched = folder.path("watched");
     QDir().mkpath(watched);

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
+
+#include "dicom/DcmHdrObj.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/GreyTable.h"
+#include "picture/pixels/ImageReader.h"
 #include "picture/pixels/WindowChoice.h"
 
 namespace {
@@ -203,4 +207,30 @@ TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
     twice.slope = 2;
     EXPECT_EQ(ChooseWindow(imageWith(full, NoWindow, NoWindow), twice, {}, {}), (GreyWindow{511, 255.5}));
     EXPECT_EQ(levelOf(half, {}, 127), 255) << "seven bits reach white, too";
+}
+
+TEST(CommonWindow, AKidneyThatEmptiesFades) {
+    const QTemporaryDir folder;
+    TdcmHdrObj file;
+    for (const auto& [tag, value] : {std::pair<TTagArray, QByteArray>{{0x0028, 0x0004}, "MONOCHROME2"},
+                                     {{0x0028, 0x0008}, "3"},
+                                     {{0x0028, 0x0002}, "1"},
+                                     {{0x0028, 0x0010}, "2"},
+                                     {{0x0028, 0x0011}, "2"},
+                                     {{0x0028, 0x0100}, "16"},
+                                     {{0x0028, 0x0101}, "16"},
+                                     {{0x0028, 0x0102}, "15"},
+                                     {{0x0028, 0x0103}, "0"}})
+        file.AddTag(tag, value);
+    const std::array<quint16, 12> values{0, 0, 900, 800, 0, 0, 400, 300, 10, 0, 90, 80};
+    file.AddTag({0x7FE0, 0x0010}, QByteArray(reinterpret_cast<const char*>(values.data()), sizeof values),
+                "OW");
+    file.SetWriteWithPreamble(true);
+    ASSERT_TRUE(file.WriteDCMHeader(folder.filePath("a.dcm"), true));
+    ImageReader reader;
+    for (int frame = 1; frame <= 3; ++frame) {
+        const LoadedImagePtr image = reader.Read({folder.filePath("a.dcm"), frame});
+        ASSERT_TRUE(image->frame);
+        EXPECT_EQ(ChooseWindow(*image, {}, {}, {}), (GreyWindow{901, 450.5})) << frame;
+    }
 }

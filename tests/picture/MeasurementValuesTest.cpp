@@ -53,7 +53,7 @@ TEST(MeasurementValues, CountInMillimetresOfTheImage) {
         {"Cobb angle", square,
          entryOf(Measurement::CobbAngle,
                  {{0, 0}, {10, 0}, {20, 20}, {10, 30}, none, none, none, none, none, none}),
-         "45.0°"},
+         "45.0°/135.0°"},
         {"ratio", square, entryOf(Measurement::Ratio, {{0, 0}, {10, 0}, {0, 5}, {0, 0}}), "50.0%10.0/5.0"},
         {"ratio to nothing", square, entryOf(Measurement::Ratio, {{0, 0}, {0, 0}, {0, 5}, {0, 0}}), "-"},
         {"point to line", flat,
@@ -209,7 +209,7 @@ TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
             EXPECT_EQ(found.maximum, *std::max_element(values.begin(), values.end()));
             EXPECT_NEAR(found.deviation, std::sqrt(squares / double(values.size() - 1)), 0.051);
             if (region.kind == Measurement::Polygon) {
-                EXPECT_EQ(found.area, double(values.size()) - 1);
+                EXPECT_EQ(found.area, double(values.size()));
             }
         }
     }
@@ -227,6 +227,28 @@ TEST(RegionStatistics, NothingAndOnePixelHaveValuesToo) {
     const MeasurementEntry one = Measured(entryOf(Measurement::Ellipse, {{2, 1}, {3, 2}}), image);
     EXPECT_EQ(one.text, "50");
     EXPECT_EQ(one.deviation, 0);
+}
+
+TEST(RegionStatistics, PaddingAroundACtIsNoTissue) {
+    auto frame = std::make_shared<PixelFrame>();
+    frame->columns = frame->rows = 4;
+    frame->bitsAllocated = frame->bitsStored = 16;
+    frame->isSigned = true;
+    const std::array<qint16, 16> values{-3000, -3000, 40, 60, -3000, -3000, 40, 60,
+                                        -3000, -3000, 40, 60, -3000, -3000, 40, 60};
+    frame->bytes = QByteArray(reinterpret_cast<const char*>(values.data()), sizeof values);
+    frame->lowest = 40;  // padding is left out
+    frame->highest = 60;
+    LoadedImage image;
+    image.frame = frame;
+    const MeasurementEntry all = entryOf(Measurement::Rectangle, {{0, 0}, {4, 4}});
+    EXPECT_EQ(Measured(all, image).text, "-1475") << "other images measure what they declare";
+    image.data.SopClassUID = "1.2.840.10008.5.1.4.1.1.2";
+    const MeasurementEntry found = Measured(all, image);
+    EXPECT_EQ(found.text, "50");
+    EXPECT_EQ(found.minimum, 40);
+    EXPECT_EQ(found.area, 16);
+    EXPECT_EQ(Measured(entryOf(Measurement::Rectangle, {{0, 0}, {2, 2}}), image).text, "-3000");
 }
 
 TEST(MeasurementValues, OnlyWhatWasDrawnDecidesAboutTheUltrasoundRegion) {

@@ -15,7 +15,7 @@
 namespace {
 
 std::optional<GrabbedHandle> handleAt(const TdView& view, const ToolEvent& event) {
-    return HitTestHandle(*view.Marking().Snapshot(), view.Geometry(), event.screen);
+    return HitTestHandle(*view.Marking().Snapshot(), view.Geometry(), event.screen, view.devicePixelRatioF());
 }
 
 class EraseTool : public Tool {

@@ -45,7 +45,7 @@ private:
         const bool measures =
             state.tool == int(Measurement::Distance) || state.tool >= int(Measurement::Angle);
         if (!state.data.HasUSRegion || !measures) return;
-        painter.setPen(QPen(RegionColor, 1));
+        painter.setPen(QPen(RegionColor, painter.device()->devicePixelRatioF()));
         painter.setBrush(Qt::NoBrush);
         for (const TUSRegion& region : state.data.USRegion)
             painter.drawPolygon(geometry.imageToScreen().map(QPolygonF(QRectF(region.RegionRect))));

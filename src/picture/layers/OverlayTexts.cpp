@@ -7,10 +7,10 @@
 
 constexpr int margin = 3;
 
-int GetOverlayFontSize(const TextStyle& style, QSize client) {
+int GetOverlayFontSize(const TextStyle& style, QSize client, double ratio) {
     const int side = std::min(client.width(), client.height());
-    return std::clamp(side / std::max(1, style.divider), style.minSize,
-                      std::max(style.minSize, style.maxSize));
+    return std::clamp(side / std::max(1, style.divider), qRound(style.minSize * ratio),
+                      qRound(std::max(style.minSize, style.maxSize) * ratio));
 }
 
 QFont OverlayFont(int points) {

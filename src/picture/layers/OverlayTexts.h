@@ -12,8 +12,9 @@
 
 class QPainter;
 
-/// Size in points of all texts in a view of this size.
-int GetOverlayFontSize(const TextStyle& style, QSize client);
+/// Size in points of all texts in a view of this size. `ratio`: of its pixels to those that the desktop
+/// counts; the limits that are set hold for the latter.
+int GetOverlayFontSize(const TextStyle& style, QSize client, double ratio = 1);
 /// A font of that size, whatever the scaling of the screen: the view counts device pixels.
 QFont OverlayFont(int points);
 

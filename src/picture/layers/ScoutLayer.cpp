@@ -44,7 +44,7 @@ public:
             return;
         const ViewGeometry reference = PlaneOf(pilot.size, pilot.orientation, pilot.position, pilot.spacing);
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(QPen(ScoutColor, state.marks->scoutThickness));
+        painter.setPen(QPen(ScoutColor, state.marks->scoutThickness * painter.device()->devicePixelRatioF()));
         if (state.marks->cursor3D)
             DrawCursor(painter, state, geometry, reference, pilot.pointed);
         else
@@ -99,7 +99,8 @@ private:
         painter.drawLine(QPointF(0, at.y()), at - QPointF(crossGap, 0));
         painter.drawLine(at + QPointF(crossGap, 0), QPointF(view.width(), at.y()));
 
-        painter.setFont(OverlayFont(GetOverlayFontSize(state.textStyle, view)));
+        painter.setFont(
+            OverlayFont(GetOverlayFontSize(state.textStyle, view, painter.device()->devicePixelRatioF())));
         const QString text =
             ShownNumbers(QString::number(std::abs(place->distance), 'f', 1) + QStringLiteral(" mm"));
         LabelPlaces places(view);

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int edge = 8, selectBoxSize = 15, chainWidth = 16;
+constexpr int margin = 8, selectBoxSize = 15, chainWidth = 16;
 const QColor RulerColor(238, 127, 0);
 
 QString text(const char* key, const char* english) {
@@ -35,7 +35,10 @@ public:
           m_texts(texts),
           m_width(geometry.clientSize().width()),
           m_height(geometry.clientSize().height()),
-          m_size(GetOverlayFontSize(state.textStyle, geometry.clientSize())),
+          m_ratio(painter.device()->devicePixelRatioF()),
+          m_edge(qRound(margin * m_ratio)),
+          m_inset(m_edge - margin),
+          m_size(GetOverlayFontSize(state.textStyle, geometry.clientSize(), m_ratio)),
           m_font(OverlayFont(m_size)) {
         painter.setFont(m_font);
         m_lineHeight = std::max(m_size + 6, painter.fontMetrics().height());
@@ -48,12 +51,12 @@ public:
         TopLines(shown);
         BottomLines(shown);
         const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
-        Text({edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
+        Text({m_edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
         if (shown) {
-            const int below = edge + m_topLines * m_lineHeight;  // in a low picture they begin there
+            const int below = m_edge + m_topLines * m_lineHeight;  // in a low picture they begin there
             int y = std::max(below, m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
             for (const QString& note : notes) {
-                Text({edge, y}, note, Color());
+                Text({m_edge, y}, note, Color());
                 y += m_lineHeight;
             }
             PointedPixel();
@@ -88,7 +91,7 @@ private:
         const int between = notes + 3;  // letter of the left edge, value and place of the pointed pixel
         // Nobody can take texts away from a printed picture: there they cover a fifth of it at most.
         const int most = m_state.printPreview ? std::clamp(m_height / (5 * m_lineHeight), 1, 8) : 8;
-        const int lines = std::clamp((m_height - 2 * edge) / m_lineHeight - between, 1, most);
+        const int lines = std::clamp((m_height - 2 * m_edge) / m_lineHeight - between, 1, most);
         m_topLines = (lines + 1) / 2;
         m_bottomLines = lines / 2;
     }
@@ -127,11 +130,12 @@ private:
             lines[next].keepsMiddle = true;
         }
         const int marks =
-            (m_state.selectBox ? selectBoxSize : 0) + (m_state.synchronized ? chainWidth + 2 : 0);
+            qRound(((m_state.selectBox ? selectBoxSize : 0) + (m_state.synchronized ? chainWidth + 2 : 0)) *
+                   m_ratio);
         const QColor color = m_state.cineTexts ? Qt::white : Color();
         for (int line = 0; line < lines.size(); ++line)
-            Line(edge + line * m_lineHeight, Fitted(lines[line], m_font, m_width, line == 0 ? marks : 0),
-                 color,
+            Line(m_edge + line * m_lineHeight,
+                 Fitted(lines[line], m_font, m_width - 2 * m_inset, line == 0 ? marks : 0), color,
                  warns && line == next     ? Qt::red
                  : lines[line].keepsMiddle ? QColor(Qt::white)
                                            : color);
@@ -149,15 +153,15 @@ private:
                 if (left == m_texts.windowLabel) texts.left = Corner(left);
                 if (right == m_texts.windowLabel) texts.right = Corner(right);
             }
-            Line(m_height - (line + 1) * m_lineHeight - edge, Fitted(texts, m_font, m_width), Color(),
-                 Color());
+            Line(m_height - (line + 1) * m_lineHeight - m_edge, Fitted(texts, m_font, m_width - 2 * m_inset),
+                 Color(), Color());
         }
     }
 
     void Line(int y, const TextLine& line, const QColor& sides, const QColor& middle) {
-        Text({line.left.x, y}, line.left.text, sides, line.left.bold);
-        Text({line.middle.x, y}, line.middle.text, middle, line.middle.bold);
-        Text({line.right.x, y}, line.right.text, sides, line.right.bold);
+        Text({m_inset + line.left.x, y}, line.left.text, sides, line.left.bold);
+        Text({m_inset + line.middle.x, y}, line.middle.text, middle, line.middle.bold);
+        Text({m_inset + line.right.x, y}, line.right.text, sides, line.right.bold);
     }
 
     // One that is to be trimmed is cut to the free margin beside the picture.
@@ -180,10 +184,10 @@ private:
         if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || !m_state.data.HasGreyValues())
             return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
-        Text({edge, m_height - (m_bottomLines + 1) * m_lineHeight - edge},
+        Text({m_edge, m_height - (m_bottomLines + 1) * m_lineHeight - m_edge},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
         const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
-        Text({edge, m_height / 2 - m_lineHeight / 2}, ShownNumbers(ValueText(value, *m_state.image)),
+        Text({m_edge, m_height / 2 - m_lineHeight / 2}, ShownNumbers(ValueText(value, *m_state.image)),
              Color());
     }
 
@@ -225,14 +229,14 @@ private:
         const QPointF screen = m_geometry.screenFromImage(step) - m_geometry.screenFromImage({0, 0});
         // Between the lines at the right, with its caption below.
         const int lines = std::max(m_topLines, m_bottomLines + 1),
-                  room = m_height - 2 * (edge + lines * m_lineHeight + 5);
+                  room = m_height - 2 * (m_edge + lines * m_lineHeight + 5);
         const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), std::min(m_height, 2 * room));
         if (!ruler) return;
 
-        const int across = std::max(6, m_width / 30), right = m_width - 10;
+        const int across = std::max(6, m_width / 30), right = m_width - qRound(10 * m_ratio);
         const double top = (m_height - ruler->pixels) / 2;
         m_painter.setRenderHint(QPainter::Antialiasing, false);
-        m_painter.setPen(RulerColor);
+        m_painter.setPen(QPen(RulerColor, m_ratio));
         m_painter.drawLine(QPointF(right, top), QPointF(right, top + ruler->pixels));
         for (int i = 0; i <= ruler->Marks(); ++i) {
             const double y = top + ruler->pixels * i / ruler->Marks();
@@ -240,14 +244,16 @@ private:
             m_painter.drawLine(QPointF(right - (longer ? across : across / 2), y), QPointF(right, y));
         }
         const QString caption = ruler->Caption();
-        Text({m_width - WidthOf(caption) - edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
+        Text({m_width - WidthOf(caption) - m_edge, int(top + ruler->pixels) + 5}, caption, RulerColor);
     }
 
     QPainter& m_painter;
     const ViewState& m_state;
     const ViewGeometry& m_geometry;
     const CornerTexts& m_texts;
-    const int m_width, m_height, m_size;
+    const int m_width, m_height;
+    const double m_ratio;               // of the pixels painted to those that the desktop counts
+    const int m_edge, m_inset, m_size;  // m_inset: by which the edge is wider than 8 pixels
     const QFont m_font;
     int m_lineHeight;
     int m_topLines = 0, m_bottomLines = 0;  // in each corner

@@ -2,6 +2,7 @@
 
 #include <QFontMetrics>
 #include <QLineF>
+#include <QPaintDevice>
 #include <QPainter>
 #include <cmath>
 #include <utility>
@@ -25,9 +26,10 @@ MeasurementDrawing::MeasurementDrawing(QPainter& painter, const ViewState& state
       m_geometry(geometry),
       m_places(geometry.clientSize()),
       m_scale(state),
-      m_fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize())) {
+      m_ratio(painter.device()->devicePixelRatioF()),
+      m_fontSize(GetOverlayFontSize(state.textStyle, geometry.clientSize(), m_ratio)) {
     m_pen.SetCanvas(&painter);
-    m_lineWidth = std::max(1, m_fontSize / 12);
+    m_lineWidth = std::max(qRound(m_ratio), m_fontSize / 12);
     painter.setFont(OverlayFont(m_fontSize));
     m_lineHeight = painter.fontMetrics().size(Qt::TextSingleLine, QStringLiteral("H")).height();
 }
@@ -66,7 +68,8 @@ void MeasurementDrawing::DrawHandles(const MeasurementEntry& entry, Look look) {
     m_line = MarkColor;
     m_border = look == Marked ? Qt::red : Qt::black;
     for (const MeasurementHandle& handle : KindOf(entry).Handles(entry)) {
-        const QPointF at = Screen(handle.image), square(4, 4), large(7, 7), small(2, 2);
+        const QPointF at = Screen(handle.image), one(m_ratio, m_ratio), square = 4 * one, large = 7 * one,
+                      small = 2 * one;
         if (handle.point != MeasurementHandle::Whole) {
             Outline(QRectF(at - square, at + square));
             continue;
@@ -140,7 +143,7 @@ void MeasurementDrawing::Line(QPointF from, QPointF to, Stroke stroke) {
 void MeasurementDrawing::LineWithBars(QPointF from, QPointF to) {
     const QPointF a = Screen(from), b = Screen(to);
     DrawStroke(a, b);
-    const QPointF across = TPlanarVect(b - a).Normalized().Perpendicular() * (barLength / 2.0);
+    const QPointF across = TPlanarVect(b - a).Normalized().Perpendicular() * (barLength / 2.0 * m_ratio);
     for (QPointF end : {a, b}) DrawStroke(end - across, end + across);
 }
 
@@ -156,7 +159,7 @@ void MeasurementDrawing::Arrow(QPointF from, QPointF to) {
     QPolygonF arrow{head};
     for (double side : {-1.0, 1.0}) {
         const double angle = direction + side * arrowDegrees * M_PI / 180;
-        arrow += head + arrowLength * QPointF(std::cos(angle), std::sin(angle));
+        arrow += head + arrowLength * m_ratio * QPointF(std::cos(angle), std::sin(angle));
     }
     DrawStroke(start, (arrow[0] + arrow[1] + arrow[2]) / 3);
     m_painter.setPen(QPen(m_border, m_lineWidth));
@@ -176,7 +179,7 @@ void MeasurementDrawing::EllipseIn(const QRectF& figure) {
 }
 
 void MeasurementDrawing::Ring(QPointF middle) {
-    const QPointF at = Screen(middle), reach(ringRadius, ringRadius);
+    const QPointF at = Screen(middle), reach(ringRadius * m_ratio, ringRadius * m_ratio);
     Ellipse({at - reach, at + reach});
 }
 

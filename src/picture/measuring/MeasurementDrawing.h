@@ -75,6 +75,7 @@ private:
     TGDIPen m_pen;
     LabelPlaces m_places;
     MeasurementScale m_scale;
+    const double m_ratio;  ///< of the pixels painted to those that the desktop counts
     int m_fontSize, m_lineHeight, m_lineWidth;
 
     QList<PlacedText> m_texts;

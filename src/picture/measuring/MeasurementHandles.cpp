@@ -2,10 +2,9 @@
 
 #include <cmath>
 
-constexpr double reach = 8;  // screen pixels
-
 std::optional<GrabbedHandle> HitTestHandle(const ViewMarks& marks, const ViewGeometry& geometry,
-                                           QPoint screen) {
+                                           QPoint screen, double ratio) {
+    const double reach = 8 * ratio;
     if (!QRect(QPoint(0, 0), geometry.clientSize()).contains(screen)) return std::nullopt;
     for (const ViewMarks::Mark& mark : marks.entries)
         for (const MeasurementHandle& handle : KindOf(mark.entry).Handles(mark.entry)) {

@@ -10,6 +10,7 @@ struct GrabbedHandle {
     MeasurementStore::Id id = 0;
     int point = MeasurementHandle::Whole;
 };
-/// The first handle less than 8 screen pixels away in both directions.
+/// The first handle less than 8 pixels away in both directions. `ratio`: of the view's pixels to those that
+/// the desktop counts.
 std::optional<GrabbedHandle> HitTestHandle(const ViewMarks& marks, const ViewGeometry& geometry,
-                                           QPoint screen);
+                                           QPoint screen, double ratio = 1);

@@ -12,8 +12,11 @@
 
 namespace {
 
+constexpr double belowAir = -1024;
+
 struct Statistics {
     qint64 count = 0;
+    qint64 pixels = 0;  // those without a value, too
     double mean = 0, deviation = 0, minimum = 0, maximum = 0;
 };
 
@@ -47,14 +50,21 @@ Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image
             pixels += to - from;
             if (hasDensity) counts.Add(y, from, to);
         }
-    std::vector<std::pair<double, qint64>> values;
-    if (hasDensity)
+    std::vector<std::pair<double, qint64>> values, padding;
+    if (hasDensity) {
+        const bool isTomography = CountsHounsfield(image.data, image.header.get());
         counts.ForEach([&](int stored, qint64 count) {
-            values.emplace_back(ModalityValue(frame, image.info, stored), count);
+            const double value = ModalityValue(frame, image.info, stored);
+            const bool isPadding = isTomography && value < belowAir &&  // air itself can be declared, too
+                                   (stored < frame.lowest || stored > frame.highest);
+            (isPadding ? padding : values).emplace_back(value, count);
         });
-    else if (pixels > 0)
+    } else if (pixels > 0) {
         values.emplace_back(0, pixels);
-    return statisticsOf(values);
+    }
+    Statistics result = statisticsOf(values.empty() ? padding : values);
+    result.pixels = pixels;
+    return result;
 }
 
 int decimalsOf(const LoadedImage& image) {
@@ -69,6 +79,15 @@ double rounded(double value, int decimals) {
 
 }  // namespace
 
+// Maps of iodine or of atomic numbers are CT images, too; they name what they count.
+bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header) {
+    static const QStringList tomography{"1.2.840.10008.5.1.4.1.1.2", "1.2.840.10008.5.1.4.1.1.2.1",
+                                        "1.2.840.10008.5.1.4.1.1.2.2"};
+    static const QStringList types{"", "HU", "HU_MOD", "US"};
+    return tomography.contains(data.SopClassUID) &&
+           (!header || types.contains(header->ReadTagValue(0x0028, 0x1054).trimmed()));
+}
+
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     if (!region.IsRegion() || !image.frame) return region;
     const Statistics found = statisticsOf(region, image);
@@ -78,7 +97,7 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
     region.maximum = rounded(found.maximum, decimals);
     region.deviation = rounded(found.deviation, decimals + 1);
     const QPointF spacing = FilePixelSpacing(image);
-    region.area = rounded(double(std::max<qint64>(0, found.count - 1)) * spacing.x() * spacing.y(), 1);
+    region.area = double(found.pixels) * spacing.x() * spacing.y();
     return region;
 }
 

@@ -6,12 +6,16 @@
 
 /// Mean, lowest, highest value, deviation and area of what a region covers: the stored pixels whose middle
 /// lies inside. Flips, turns, zoom, window and filters make no difference. Values are modality values, on
-/// colour images 0. An entry that is no region comes back unchanged.
+/// colour images 0. What lies outside a CT's field counts for the area alone. An entry that is no region
+/// comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 
 /// Gives the marks of an image the values that they lack: copies come without any. A calibration among them
 /// changes those of the others.
 void MeasureNew(ViewMarks& marks, const LoadedImage& image);
+
+/// Whether values are Hounsfield units. Without a header the class alone says so.
+bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header);
 
 /// The size of a pixel that stored areas are counted in: the one between the detector's elements when the
 /// image has it, else the header's spacing; 1 x 1 without any.

@@ -12,6 +12,7 @@
 #include "dicom/SopClasses.h"
 #include "picture/HeaderData.h"
 #include "picture/pixels/ColorSchemes.h"
+#include "picture/pixels/CommonWindow.h"
 
 namespace {
 
@@ -112,6 +113,7 @@ bool ImageReader::open(const QString& name) {
         return false;
     }
     read->Frames();  // made here, so that the threads that share the header only read it
+    GiveFramesAWindow(*read, m_pixels);
     m_header = std::move(read);
     return true;
 }

@@ -9,6 +9,7 @@
 #include "dicom/PixelAccess.h"
 #include "picture/HeaderData.h"
 #include "picture/ViewGeometry.h"
+#include "picture/pixels/CommonWindow.h"
 #include "picture/pixels/GreyTable.h"
 
 namespace {
@@ -56,6 +57,8 @@ void SeriesFacts::Read(const QList<FrameKey>& pictures) {
     QtConcurrent::blockingMap(&PartWorkers(), files, [](const auto& file) {
         const auto header = std::make_shared<TdcmHdrObj>(file->first);
         if (!header->IsValid()) return;
+        PixelAccess pixels;
+        GiveFramesAWindow(*header, pixels);
         const FrameTable table = header->Frames();
         for (auto& [frame, facts] : file->second)
             readFacts(header, (*table)[std::clamp<size_t>(size_t(frame), 1, table->size()) - 1], frame,

@@ -5,6 +5,7 @@
 
 #include "core/Logger.h"
 #include "imageview/View.h"
+#include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/WindowChoice.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
@@ -36,9 +37,16 @@ bool WindowLevels::hasGreyPicture() const {
     return view->HasImage() && view->DicomData().HasGreyValues();
 }
 
+bool WindowLevels::suits(const WindowPreset& preset) const {
+    const TdView* view = m_views.ActiveView()->GetActiveView();
+    return hasGreyPicture() && (CountsHounsfield(view->DicomData(), view->State().image->header.get()) ||
+                                !WindowPresets::IsBuiltIn(preset));
+}
+
 void WindowLevels::enablePresets() {
     for (QAction* action : WindowLevelPopup->actions())
-        if (action->property(isPreset).toBool()) action->setEnabled(hasGreyPicture());
+        if (action->property(isPreset).toBool() && !action->isSeparator())
+            action->setEnabled(suits(m_dialog->Presets()[action->data().toInt()]));
 }
 
 void WindowLevels::addCommands(CommandTable& commands) {
@@ -88,6 +96,7 @@ void WindowLevels::BuildWindowLevelPopup() {
         }
         auto* action = new QAction(caption, WindowLevelPopup);
         action->setProperty(isPreset, true);
+        action->setData(index);
         connect(action, &QAction::triggered, this, [this, index] { ApplyWindowPreset(index); });
         WindowLevelPopup->insertAction(m_before, action);
     }
@@ -102,7 +111,7 @@ bool WindowLevels::ApplyWindowPreset(int index) {
         TLogger::getInstance()->LogError("Could not apply window level.", "Viewer");
         return false;
     }
-    if (!hasGreyPicture()) return false;
+    if (!suits(presets[index])) return false;
     TdView *whole = m_views.ActiveView(), *image = whole->GetActiveView();
     const bool forImage = whole->Display().Scope() == 1;
     (forImage ? image : whole)->Display().SetWindow(values->width, values->center);

@@ -20,14 +20,15 @@ class WindowLevels : public QObject {
 public:
     explicit WindowLevels(const ViewerParts& parts);
 
-    /// The preset at this place of the list, from 0. False when there is none, or when its numbers cannot be
-    /// read.
+    /// The preset at this place of the list, from 0. False when there is none, when its numbers cannot be
+    /// read, and when it does not suit the picture: the built-in ones are made for CT.
     bool ApplyWindowPreset(int index);
     void BuildWindowLevelPopup();
 
 private:
     void addCommands(CommandTable& commands);
     bool hasGreyPicture() const;
+    bool suits(const WindowPreset& preset) const;
     void enablePresets();
     void autoContrast();
     void editPresets();

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
@@ -26,9 +24,7 @@ public:
         QList<QPointF>& p = entry.points;
         const TLine a(p[0], p[1], unit), b(p[3], p[2], unit);
         p[4] = a.IntersectionPoint(b).value_or(QPointF());
-        const auto degrees = LineParts::Degrees(a, b);
-        const double smaller = degrees ? std::min(*degrees, 180 - *degrees) : 0;
-        entry.text = degrees ? AngleText(smaller) + '/' + AngleText(180 - smaller) : NoValue;
+        entry.text = LineParts::BothAngles(a, b);
     }
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementDrawing.h"
 #include "picture/measuring/MeasurementValues.h"
@@ -40,8 +38,7 @@ public:
                                      middleB + unit.Vector(p[2], p[3]).Perpendicular());
         const auto near = meeting ? NearImage(unit.ToImage(meeting->point)) : std::nullopt;
         p[6] = p[8] = p[9] = near.value_or((p[5] + p[7]) / 2);
-        const auto degrees = LineParts::Degrees(lineA, lineB);
-        entry.text = degrees ? AngleText(std::min(*degrees, 180 - *degrees)) : NoValue;
+        entry.text = LineParts::BothAngles(lineA, lineB);  // a curve can have more than 90 degrees
     }
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {

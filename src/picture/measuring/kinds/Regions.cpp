@@ -16,18 +16,11 @@ namespace {
 
 const QLatin1String DeviationMark(" / SD: ");
 
-// Maps of iodine or of atomic numbers are CT images, too; they name what they count.
-bool countsHounsfield(const ViewState& state) {
-    static const QStringList tomography{"1.2.840.10008.5.1.4.1.1.2", "1.2.840.10008.5.1.4.1.1.2.1"};
-    static const QStringList types{"", "HU", "HU_MOD", "US"};
-    if (!tomography.contains(state.data.SopClassUID)) return false;
-    return !state.image || !state.image->header ||
-           types.contains(state.image->header->ReadTagValue(0x0028, 0x1054).trimmed());
-}
-
 QString meanText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
+    const ViewState& state = drawing.State();
+    const bool isHounsfield = CountsHounsfield(state.data, state.image ? state.image->header.get() : nullptr);
     return TNyLocalize::Localize("RegionMean", "Mean:") + ' ' + entry.text +
-           QLatin1String(countsHounsfield(drawing.State()) ? " HU" : " INT");
+           QLatin1String(isHounsfield ? " HU" : " INT");
 }
 
 QString rangeText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
