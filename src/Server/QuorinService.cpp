@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <cerrno>
 #include <cstdio>
 #include <system_error>
 #include <utility>
@@ -65,10 +66,12 @@ private:
 };
 
 // The file through which viewers find this server. Where it is another one or gone, so is the data folder:
-// what comes would go where nobody looks.
-std::pair<dev_t, ino_t> placeOfSocket() {
+// what comes would go where nobody looks. A share that does not answer for a while tells nothing of that.
+std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}) {
     struct stat file = {};
-    stat(QFile::encodeName(Folders::run() + Messages::statusPipe).constData(), &file);
+    if (stat(QFile::encodeName(Folders::run() + Messages::statusPipe).constData(), &file) != 0 &&
+        errno != ENOENT && errno != ENOTDIR)
+        return former;
     return {file.st_dev, file.st_ino};
 }
 
@@ -139,7 +142,7 @@ bool QuorinService::Run() {
     const auto place = placeOfSocket();
     bool isMoved = false;
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
-        isMoved = placeOfSocket() != place;
+        isMoved = placeOfSocket(place) != place;
     if (isMoved) {
         LogEvent(EventLog::Type::Error, ServiceEvents::Notice,
                  "The server ends: its data folder was moved away or replaced");

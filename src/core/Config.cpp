@@ -82,7 +82,9 @@ bool TConfig::WriteIni() {
     };
     const bool first = write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     const bool second = write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    Rights::makePersonalFolder(QFileInfo(FInfo->GetPersonalIniPath()).path());
+    // In an installation for one user this is the data folder, which he may have opened to others.
+    const QString personal = QFileInfo(FInfo->GetPersonalIniPath()).path();
+    if (!QFileInfo::exists(personal)) Rights::makePersonalFolder(personal);
     const bool third = write(FInfo->GetPersonalIniPath(), PersonalSettings(*FInfo),
                              QFileDevice::ReadOwner | QFileDevice::WriteOwner);
     return first && second && third;

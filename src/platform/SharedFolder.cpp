@@ -1,16 +1,37 @@
 #include "platform/SharedFolder.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 
 #include "platform/Folders.h"
+
+namespace {
+
+constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+// An administrator moves the images to a larger disc. It is read from the link that was looked at, which
+// nobody can change.
+int openWhereRootLeads(int folder, const QByteArray& name) {
+    const int link = openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    struct stat entry = {};
+    QByteArray target(PATH_MAX, '\0');
+    const bool isRoots = link >= 0 && fstat(link, &entry) == 0 && S_ISLNK(entry.st_mode) &&
+                         entry.st_uid == 0 && readlinkat(link, "", target.data(), PATH_MAX - 1) > 0;
+    if (link >= 0) ::close(link);
+    errno = ENOTDIR;
+    return isRoots ? openat(folder, target.constData(), folderFlags) : -1;
+}
+
+}  // namespace
 
 bool SharedFolder::holds(const QString& path) {
     return Folders::isMachineWide() && QDir::cleanPath(path).startsWith(Folders::data());
@@ -20,13 +41,15 @@ int SharedFolder::open(const QString& path, int flags, mode_t mode) {
     flags |= O_CLOEXEC;
     if (!holds(path)) return ::open(QFile::encodeName(path).constData(), flags, mode);
     const QString data = Folders::data();
-    int opened = ::open(QFile::encodeName(data).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    int opened = ::open(QFile::encodeName(data).constData(), folderFlags);
     const QByteArrayList way = QFile::encodeName(QDir::cleanPath(path).mid(data.size())).split('/');
     for (qsizetype i = 0; i < way.size() && opened >= 0; ++i) {
         const int folder = opened;
         const bool isLast = i + 1 == way.size();
-        opened = openat(folder, way[i].constData(),
-                        O_NOFOLLOW | (isLast ? flags : O_PATH | O_DIRECTORY | O_CLOEXEC), mode);
+        const int wanted = isLast ? flags : folderFlags;
+        opened = openat(folder, way[i].constData(), O_NOFOLLOW | wanted, mode);
+        if (opened < 0 && errno == ENOTDIR && (wanted & O_DIRECTORY))
+            opened = openWhereRootLeads(folder, way[i]);
         const int error = errno;
         ::close(folder);
         errno = error;
@@ -41,7 +64,13 @@ bool SharedFolder::open(QFile& file, QIODevice::OpenMode mode) {
 }
 
 SavedFile::~SavedFile() {
-    if (m_folder >= 0) ::close(m_folder);
+    if (m_folder < 0) return;
+    // What was begun is removed by way of the folder. On a disc of the network it would stay, for each try.
+    if (isOpen()) {
+        cancelWriting();
+        QSaveFile::commit();
+    }
+    ::close(m_folder);
 }
 
 bool SavedFile::fail() {

@@ -7,12 +7,13 @@
 
 /// The data folder that all users of a machine write. Any of them can put a link there, to the start script
 /// of another one's shell, and wait until that one's programs write through it. So below this folder no link
-/// is followed. Elsewhere, and in an installation for one user, people link settings and discs as they like.
+/// is followed but root's to a folder. Elsewhere, and in an installation for one user, people link as they
+/// like.
 class SharedFolder {
 public:
     /// Whether the path lies below it; never in an installation for one user.
     static bool holds(const QString& path);
-    /// open(2), anywhere. In there neither the file nor a folder on its way may be a link.
+    /// open(2), anywhere. In there neither the file nor a folder on its way may be a user's link.
     static int open(const QString& path, int flags, mode_t mode = 0);
     /// The same for a file that is written in place: Append or ReadWrite.
     static bool open(QFile& file, QIODevice::OpenMode mode);

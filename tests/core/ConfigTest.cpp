@@ -77,6 +77,17 @@ TEST_F(SettingsFiles, StayAsTheyAreWhereNothingChanged) {
     EXPECT_EQ(Read(shared), sharedBefore);
 }
 
+// Somebody lets a colleague or the backup read his images, which lie in the same folder.
+TEST_F(SettingsFiles, LeaveTheirFolderOpenToWhomTheUserHasLetIn) {
+    const QFile::Permissions opened = QFile::ReadUser | QFile::WriteUser | QFile::ExeUser | QFile::ReadOwner |
+                                      QFile::WriteOwner | QFile::ExeOwner | QFile::ReadGroup |
+                                      QFile::ExeGroup;
+    Start();
+    ASSERT_TRUE(QFile::setPermissions(Data(""), opened));
+    ASSERT_TRUE(TConfig::GetInstance()->WriteIni());
+    EXPECT_EQ(QFile::permissions(Data("")), opened);
+}
+
 TEST_F(SettingsFiles, StrangeValuesAreSetRight) {
     Write(application,
           "[CustomSettings]\nThumbnailsSizeInPxl=20\nPriorQueryActionState=5\nInstitution "

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -51,6 +52,29 @@ TEST(SharedFolder, nobodyWritesThroughAColleaguesLink) {
         EXPECT_EQ(modeOf(profile), 0600u);
         EXPECT_EQ(contentOf(profile), "mine");
         EXPECT_FALSE(QFileInfo::exists("/var/lib/home/.bashrc"));
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
+}
+
+// The images on a larger disc: a viewer imports there, too.
+TEST(SharedFolder, anAdministratorsLinkLeadsToAnotherDisc) {
+    const bool isPossible = RunInSharedInstallation([] {
+        const QString folder = Folders::data() + "Tessaro_Database", image = folder + "/image.dcm";
+        ASSERT_TRUE(QDir().mkpath("/var/lib/disc"));
+        ASSERT_TRUE(QFile::link("../disc", folder));
+        EXPECT_FALSE(save(image, "new")) << "a colleague's link";
+        // Now that user, with all that is his, is root.
+        ASSERT_EQ(unshare(CLONE_NEWUSER), 0);
+        for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
+            QFile file(map);
+            ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Unbuffered) && file.write("0 1000 1") > 0);
+        }
+        EXPECT_TRUE(save(image, "new"));
+        EXPECT_EQ(contentOf("/var/lib/disc/image.dcm"), "new");
+        EXPECT_EQ(QDir("/var/lib/disc").entryList(QDir::Files | QDir::Hidden), QStringList("image.dcm"));
+        ASSERT_TRUE(QFile::link("../home/.profile", Folders::data() + "texts.ini"));
+        EXPECT_TRUE(save(Folders::data() + "texts.ini", "new"));
+        EXPECT_FALSE(QFileInfo::exists(profile));
     });
     if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
