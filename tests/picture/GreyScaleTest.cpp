@@ -209,7 +209,10 @@ TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
     EXPECT_EQ(levelOf(half, {}, 127), 255) << "seven bits reach white, too";
 }
 
-TEST(CommonWindow, AKidneyThatEmptiesFades) {
+namespace {
+
+// Three frames of four pixels; the window that each is shown with.
+QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteArray& slope) {
     const QTemporaryDir folder;
     TdcmHdrObj file;
     for (const auto& [tag, value] : {std::pair<TTagArray, QByteArray>{{0x0028, 0x0004}, "MONOCHROME2"},
@@ -220,17 +223,32 @@ TEST(CommonWindow, AKidneyThatEmptiesFades) {
                                      {{0x0028, 0x0100}, "16"},
                                      {{0x0028, 0x0101}, "16"},
                                      {{0x0028, 0x0102}, "15"},
-                                     {{0x0028, 0x0103}, "0"}})
+                                     {{0x0028, 0x0103}, "0"},
+                                     {{0x0028, 0x1052}, "0"},
+                                     {{0x0028, 0x1053}, slope}})
         file.AddTag(tag, value);
-    const std::array<quint16, 12> values{0, 0, 900, 800, 0, 0, 400, 300, 10, 0, 90, 80};
     file.AddTag({0x7FE0, 0x0010}, QByteArray(reinterpret_cast<const char*>(values.data()), sizeof values),
                 "OW");
     file.SetWriteWithPreamble(true);
-    ASSERT_TRUE(file.WriteDCMHeader(folder.filePath("a.dcm"), true));
+    EXPECT_TRUE(file.WriteDCMHeader(folder.filePath("a.dcm"), true));
     ImageReader reader;
+    QList<GreyWindow> windows;
     for (int frame = 1; frame <= 3; ++frame) {
         const LoadedImagePtr image = reader.Read({folder.filePath("a.dcm"), frame});
-        ASSERT_TRUE(image->frame);
-        EXPECT_EQ(ChooseWindow(*image, {}, {}, {}), (GreyWindow{901, 450.5})) << frame;
+        if (image->frame) windows << ChooseWindow(*image, {}, {}, {});
     }
+    return windows;
+}
+
+}  // namespace
+
+TEST(CommonWindow, AKidneyThatEmptiesFades) {
+    EXPECT_EQ(windowsOf({0, 0, 900, 800, 0, 0, 400, 300, 10, 0, 90, 80}, "1"),
+              QList<GreyWindow>(3, {901, 450.5}));
+}
+
+TEST(CommonWindow, AnEmptyFrameLeavesSmallValuesVisible) {
+    const QList<GreyWindow> windows = windowsOf({0, 0, 0, 0, 0, 0, 2000, 3000, 0, 0, 1000, 900}, "0.000001");
+    ASSERT_EQ(windows.size(), 3);
+    for (const GreyWindow& window : windows) EXPECT_NEAR(window.width, 0.003, 1e-9);
 }

@@ -43,12 +43,15 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
         grey.modalityTable = info.modalityTable;
         if (HoldsGreys(*picture, grey)) return;
         const GreyWindow own = ComputedWindow(*picture, grey, false);
-        const double low = own.center - own.width / 2, high = low + own.width;
+        const double low = own.center - own.width / 2;
+        const double high = low + (own.width < 1 ? own.width : own.width - 1);
         lowest = i == 0 ? low : std::min(lowest, low);
         highest = i == 0 ? high : std::max(highest, high);
     }
+    // As for a single frame. An empty one beside maps of diffusion must not widen their window to 1.
+    const double span = highest - lowest;
     for (FrameInfo& info : *table) {
-        info.windowWidth = highest - lowest;
+        info.windowWidth = span > 0 && span < 1 ? span : span + 1;
         info.windowCenter = lowest + info.windowWidth / 2;
     }
 }
