@@ -70,28 +70,6 @@ void turnSheet(QPrinter& printer, const QSizeF& page) {
     printer.setPageOrientation(page.width() > page.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
 }
 
-// In its own size, so that a ruler on the paper is right: an ECG has 25 mm for each second. Smaller only
-// where the sheet is, or where something drawn would fall into the edge that the printer cannot reach.
-QRectF placeOf(const QImage& picture, const QSizeF& inches, const QPrinter& printer) {
-    const int dpi = printer.resolution();
-    const QRectF sheet = printer.pageLayout().fullRectPixels(dpi),
-                 reached = printer.pageLayout().paintRectPixels(dpi);
-    const double slack = dpi / 50.0;  // half a millimetre: A4 is not the same to everybody
-    const auto fitted = [&](const QRectF& room) {
-        QSizeF size = inches * dpi;
-        if (size.width() > room.width() + slack || size.height() > room.height() + slack)
-            size.scale(room.size(), Qt::KeepAspectRatio);
-        QRectF place(QPointF(0, 0), size);
-        place.moveCenter(room.center());
-        return place;
-    };
-    const QRectF place = fitted(sheet);
-    const QRectF ink = inkOf(picture);
-    const double unit = place.width() / picture.width();
-    const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
-    return reached.adjusted(-1, -1, 1, 1).contains(drawn) || ink.isEmpty() ? place : fitted(reached);
-}
-
 // In a worker. Returns why the printer does not take the pages; empty when it does.
 QString printPages(QPrinter& printer, const QByteArray& content, int first, int last) {
     constexpr double printDpi = 300;
@@ -108,7 +86,7 @@ QString printPages(QPrinter& printer, const QByteArray& content, int first, int 
             if (!printer.newPage()) return printer.printerName();
         }
         const QImage picture = document->Draw(number - 1, std::min(printDpi, dpiFor(inches)));
-        painter.drawImage(placeOf(picture, inches, printer), picture);
+        painter.drawImage(PlaceOnSheet(picture, inches, printer.pageLayout(), printer.resolution()), picture);
     }
     return painter.end() ? RefusalOf(printer) : printer.printerName();
 }
@@ -123,6 +101,27 @@ bool write(QWidget* owner, const QString& file, const QByteArray& content) {
 }
 
 }  // namespace
+
+QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout layout, int dpi) {
+    const QRectF sheet = layout.fullRectPixels(dpi);
+    layout.setMode(QPageLayout::StandardMode);  // that of full pages knows no edge
+    layout.setMargins(layout.minimumMargins());
+    const QRectF reached = layout.paintRectPixels(dpi);
+    const double slack = dpi / 50.0;  // half a millimetre: A4 is not the same to everybody
+    const auto fitted = [&](const QRectF& room) {
+        QSizeF size = inches * dpi;
+        if (size.width() > room.width() + slack || size.height() > room.height() + slack)
+            size.scale(room.size(), Qt::KeepAspectRatio);
+        QRectF place(QPointF(0, 0), size);
+        place.moveCenter(room.center());
+        return place;
+    };
+    const QRectF place = fitted(sheet);
+    const QRectF ink = inkOf(picture);
+    const double unit = place.width() / picture.width();
+    const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
+    return reached.adjusted(-1, -1, 1, 1).contains(drawn) || ink.isEmpty() ? place : fitted(reached);
+}
 
 TPDFiumViewer::TPDFiumViewer(QWidget* parent)
     : QWidget(parent),

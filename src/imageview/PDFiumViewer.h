@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <QImage>
+#include <QPageLayout>
 #include <QWheelEvent>
 #include <QWidget>
 #include <functional>
@@ -14,6 +15,11 @@ class QLabel;
 class QListWidget;
 class QToolButton;
 class PdfPageArea;
+
+/// Where a page is printed, in pixels of the whole sheet: in its own size, so that a ruler on the paper is
+/// right (an ECG has 25 mm for each second). Smaller only where the sheet is, or where something drawn would
+/// fall into the edge that the printer cannot reach.
+QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout layout, int dpi);
 
 /// A PDF document with its tool bar, inside a view or a window. Pages are rendered by a worker.
 class TPDFiumViewer : public QWidget {

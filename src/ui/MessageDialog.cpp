@@ -191,8 +191,11 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) 
     }
     const QPointer<QWidget> window = owner ? owner->window() : nullptr;
     WaitForTyping();
-    MessageDialog dialog(window, message);
-    return Button(dialog.ShowModal());
+    // The window can end its work, and go with its messages, before this one is answered.
+    const QPointer<MessageDialog> dialog = new MessageDialog(window, message);
+    const auto answer = Button(dialog->ShowModal());
+    delete dialog;
+    return answer;
 }
 
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message) {

@@ -99,11 +99,14 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
         "--b\r\nContent-Type: multipart/alternative; boundary=c\r\n\r\n"
         "--c\r\nContent-Type: text/plain\r\n\r\nplain\r\n--c\r\nContent-Type: "
         "text/html\r\n\r\n<b>rich</b>\r\n--c--\r\n"
-        "--b\r\nContent-Type: image/png\r\nContent-ID: <logo>\r\n\r\npng\r\n--b--\r\n"
+        "--b\r\nContent-Type: image/png; name=logo.png\r\nContent-ID: <logo>\r\n\r\npng\r\n--b--\r\n"
+        "--a\r\nContent-Type: image/jpeg\r\nContent-ID: <f_1>\r\n"
+        "Content-Disposition: attachment; filename=knee.jpg\r\n\r\njpg\r\n"
         "--a\r\nContent-Type: text/plain\r\n\r\nnote of a mailing list\r\n--a--\r\n");
     EXPECT_TRUE(nested.isHtml);
     EXPECT_EQ(nested.text.trimmed(), "<b>rich</b>");
     EXPECT_EQ(nested.inside.value("logo"), "png");
+    EXPECT_EQ(nested.notSaved, QStringList("knee.jpg"));
 
     const ReceivedMail latin = read(
         "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"

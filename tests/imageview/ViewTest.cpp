@@ -928,3 +928,17 @@ TEST_F(ViewTest, TheNextDiscAtTheSamePlaceShowsItsOwnPatient) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return second->DicomData().PatientName == anna.patientName; }, 60000));
     EXPECT_EQ(second->Filename(), names[2]);
 }
+
+TEST(PdfPages, ArePrintedInTheirSizeUnlessThePrinterCannotReachWhatIsDrawn) {
+    const QPageLayout layout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {10, 10, 10, 10},
+                             QPageLayout::Millimeter, {5, 5, 5, 5});
+    QPageLayout wholeSheet = layout;
+    wholeSheet.setMode(QPageLayout::FullPageMode);
+    const QSizeF inches(210 / 25.4, 297 / 25.4);
+    QImage page(210, 297, QImage::Format_RGB32);
+    page.fill(Qt::white);
+    page.setPixelColor(7, 100, Qt::black);
+    EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 2480, 2);
+    page.setPixelColor(2, 100, Qt::black);
+    EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 200 / 25.4 * 300, 2);
+}

@@ -111,6 +111,14 @@ TEST_F(Dialogs, ButtonsGetWordsInTheOrderOfTheirKinds) {
               QMessageBox::No);
 }
 
+TEST_F(Dialogs, AWindowThatGoesTakesItsQuestionAlong) {
+    const QPointer<QWidget> window = new QWidget;
+    QTimer::singleShot(0, window, [&] { window->deleteLater(); });
+    EXPECT_EQ(ShowMessage(window, {.text = "Cancel?", .buttons = QMessageBox::Yes | QMessageBox::No}),
+              QMessageBox::NoButton);
+    EXPECT_FALSE(window);
+}
+
 TEST_F(Dialogs, PreparedAnswersTakeThePlaceOfThePerson) {
     PreparedAnswers answers;
     answers.Press(QMessageBox::Yes).Choose({"/tmp/a.dcm", "/tmp/b.dcm"}).Choose({Path("")});

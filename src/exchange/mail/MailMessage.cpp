@@ -140,9 +140,15 @@ private:
             TakeText(GMIME_TEXT_PART(part), isAlternative);
         else if (kind == "application")
             Save(part);
-        else if (const char* id = g_mime_part_get_content_id(part); id && kind == "image")
-            m_mail.inside.insert(QString::fromUtf8(id), ContentOf(part));
-        else if (const char* name = g_mime_part_get_filename(part))
+        else
+            TakeOther(part, kind == "image" ? g_mime_part_get_content_id(part) : nullptr);
+    }
+
+    // Many programs give an id to every picture, also to those that no text shows.
+    void TakeOther(GMimePart* part, const char* id) {
+        if (id) m_mail.inside.insert(QString::fromUtf8(id), ContentOf(part));
+        if (const char* name = g_mime_part_get_filename(part);
+            name && (!id || g_mime_part_is_attachment(part)))
             m_mail.notSaved << QString::fromUtf8(name);
     }
 
