@@ -28,9 +28,9 @@ int claimedFrames(const TImageInfo& image) {
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
 }
 
-// Few DICOMDIRs tell how many frames a film has: then its header does.
-bool isSilent(const TImageInfo& image) {
-    return image.NumberOfFrames.isEmpty() && IsMultiFrameSOPClass(image.SopClassUID);
+// Few DICOMDIRs tell how many frames a film has, and some tell it wrongly: its header knows.
+bool canBeFilm(const TImageInfo& image) {
+    return IsMultiFrameSOPClass(image.SopClassUID) || image.NumberOfFrames.toLongLong() > 1;
 }
 
 // The values by which the database would order the image. position: along the series.
@@ -85,8 +85,7 @@ public:
         QStringList files;
         for (const TSeriesInfo& series : std::as_const(m_study.Series))
             for (const TImageInfo& image : series.Images)
-                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || isSilent(image) ||
-                    claimedFrames(image) > 1)
+                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || canBeFilm(image))
                     files.append(image.ImgFilename);
         m_headers.fetch(files, std::move(then));
     }
@@ -156,9 +155,9 @@ private:
     }
 
     int framesOf(const TImageInfo& image) const {
-        if (!isSilent(image)) return claimedFrames(image);
-        const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
-        return facts && facts->frames ? int(facts->frames->size()) : 1;
+        const HeaderFacts::Facts* facts = canBeFilm(image) ? m_headers.find(image.ImgFilename) : nullptr;
+        if (!facts) return claimedFrames(image);
+        return facts->frames ? int(facts->frames->size()) : 1;
     }
 
     // Frames that are scrolled together: those of an object, or some of them.

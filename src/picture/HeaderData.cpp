@@ -1,5 +1,6 @@
 #include "picture/HeaderData.h"
 
+#include <QRegularExpression>
 #include <QStringList>
 #include <algorithm>
 #include <cmath>
@@ -234,9 +235,11 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
 
     readPlane(header, frame, record);
     ReadShutters(header, record);
-    // Most codes of animals are no letters of people. For the others it is said behind both axes.
+    // Most codes of animals are no letters of people. For the others it is said behind both axes, unless the
+    // device describes its animals as people: A, P, H and F alone are no codes of animals.
+    static const QRegularExpression ofPeople("[HF]|(?<!P)A|P(?![ALR])");
     if (header.ReadTagValue({0x0010, 0x2210}) == QLatin1String("QUADRUPED") &&
-        !record.PatientOrient.isEmpty())
+        !record.PatientOrient.isEmpty() && !record.PatientOrient.contains(ofPeople))
         record.PatientOrient += QLatin1String("\\QUADRUPED");
     record.USRegion = readUSRegions(header);
     record.HasUSRegion = !record.USRegion.isEmpty();

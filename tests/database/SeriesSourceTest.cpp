@@ -84,7 +84,7 @@ TEST(SeriesSource, GivesTheSameFromDatabaseAndFiles) {
     EXPECT_EQ(clip->indexOf({"elsewhere.dcm", 1}), -1);
 }
 
-// Few DICOMDIRs tell how many frames their films have.
+// Few DICOMDIRs tell how many frames their films have, and some tell it wrongly.
 TEST(SeriesSource, FilmsOfADiscAreWholeAndStandByThemselves) {
     TestArchive archive;
     Phantom first(Phantom::UltrasoundClip), second(Phantom::UltrasoundClip);
@@ -101,8 +101,12 @@ TEST(SeriesSource, FilmsOfADiscAreWholeAndStandByThemselves) {
     }
     TStudyInfo study = ReadStudies(files, true).first();
     ASSERT_EQ(study.Series.size(), 1);
-    for (TImageInfo& image : study.Series.first().Images) image.NumberOfFrames.clear();
-    const std::unique_ptr<SeriesSource> sources[] = {FromDatabase(study), FromRecord(study)};
+    std::vector<std::unique_ptr<SeriesSource>> sources;
+    sources.push_back(FromDatabase(study));
+    for (const char* claimed : {"", "0", "1", "900"}) {
+        for (TImageInfo& image : study.Series.first().Images) image.NumberOfFrames = claimed;
+        sources.push_back(FromRecord(study));
+    }
     for (const auto& source : sources) {
         prepare(*source);
         const SeriesDescription series = source->Series().at(0);

@@ -370,6 +370,15 @@ TEST_F(PresentationState, AFittedSeriesShowsAllOfEachImage) {
     EXPECT_EQ(corners, (QStringList{"64\\48", "64\\96"}));
 }
 
+TEST_F(PresentationState, AnEmptyAreaOfAnOlderProgramIsAllOfATurnedImage) {
+    Open(phantom);
+    state.SetTurn(Image(0), {false, false, 90});
+    state.SetFieldOfView(Image(0), {{}, {}, PRArea::Magnify, 2, true});
+    const TdcmPRObj stored(Save(state));
+    EXPECT_EQ(stored.GetFieldOfView(Image(0)),
+              (PRArea{{0, 0}, {phantom.columns, phantom.rows}, PRArea::Magnify, 2}));
+}
+
 // Other viewers look for the pixels that stand in two corners of the view.
 TEST_F(PresentationState, TheDisplayedAreaIsThatOfTheImageInEveryPosition) {
     Open(phantom);

@@ -392,8 +392,10 @@ private:
     PRArea AreaOf(const PRImage& image) const {
         const ImageFacts& own = FactsOf(image);
         PRArea area = m_state.GetFieldOfView(image).value_or(PRArea());
-        if (area.topLeft.isNull() && area.bottomRight.isNull())
+        if (area.topLeft.isNull() && area.bottomRight.isNull()) {
             area.bottomRight = {std::max(1, own.size.width()), std::max(1, own.size.height())};
+            area.isTurned = false;
+        }
         if (!std::exchange(area.isTurned, false)) return area;
         const PRTurn turn = TurnOf(image);
         ViewGeometry geometry;
