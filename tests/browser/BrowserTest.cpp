@@ -434,7 +434,8 @@ TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     StudyTable* table = form->Parts().table;
     const QRect cell = table->visualRect(List().index(0, colPatientName));
     QTest::mouseDClick(table->viewport(), Qt::LeftButton, {}, cell.center());
-    QTest::mouseRelease(table->viewport(), Qt::LeftButton);  // the viewer has come between; else it stays down
+    QTest::mouseRelease(table->viewport(),
+                        Qt::LeftButton);  // the viewer has come between; else it stays down
     EXPECT_EQ(Opened(), QStringList("Patient1, X"));
     EXPECT_EQ(List().TickedCount(), 0);
     EXPECT_TRUE(form->OpenNeighbour(1));
