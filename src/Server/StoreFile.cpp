@@ -162,7 +162,8 @@ bool DcmStoreSCP::correct(StoreData& data, const std::string& file, bool isRefus
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Its study is anonymous here, and documents name patients");
         case DcmCorrection::Failed:
-            throw Refusal(STATUS_STORE_Refused_OutOfResources, "Its study was corrected, and it cannot be");
+            throw Refusal(STATUS_STORE_Refused_OutOfResources,
+                          "What is known of corrections of its study cannot be read");
         case DcmCorrection::Done:
             break;
     }

@@ -197,7 +197,8 @@ TEST_F(StoreTest, RefusalsOfTheDatabaseHaveAReason) {
     server.query("ALTER TABLE image RENAME TO away");
     EXPECT_NE(server.send(files), 0);
     EXPECT_EQ(server.storedFiles(), QStringList());
-    EXPECT_EQ(ServerNotice::After(0).last().values.value(2), "The study database cannot be written now");
+    EXPECT_EQ(ServerNotice::After(0).last().values.value(2).toStdString(),
+              "What is known of corrections of its study cannot be read");
     server.query("ALTER TABLE away RENAME TO image");
     EXPECT_EQ(server.send(files), 0);
 }

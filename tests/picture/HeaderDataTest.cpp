@@ -90,6 +90,7 @@ TEST(HeaderData, AnAnimalSaysSoBehindItsAxes) {
               "PR\\L\\QUADRUPED");
     EXPECT_EQ(dataOf({{0x0010, 0x2210, "QUADRUPED"}}).PatientOrient, "");
     for (const char* ofPeople : {"L\\F", "A\\F", "L\\P", "R\\P", "P\\L", "AL\\L"})
-        EXPECT_EQ(dataOf({{0x0010, 0x2210, "QUADRUPED"}, {0x0020, 0x0020, ofPeople}}).PatientOrient, ofPeople);
+        EXPECT_EQ(dataOf({{0x0010, 0x2210, "QUADRUPED"}, {0x0020, 0x0020, ofPeople}}).PatientOrient,
+                  ofPeople);
     EXPECT_EQ(dataOf({{0x0010, 0x2210, "BIPED"}, {0x0020, 0x0020, "PR\\L"}}).PatientOrient, "PR\\L");
 }

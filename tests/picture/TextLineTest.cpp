@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <QFontMetrics>
+#include <QPainter>
 
 #include "dicom/DcmHdrObj.h"
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
+#include "picture/layers/MarkLayers.h"
 #include "picture/layers/OverlayTexts.h"
 #include "picture/layers/TextLine.h"
 #include "support/Phantom.h"
@@ -83,7 +85,12 @@ TEST(Texts, DirectionsAndWarningStayWhileCineRuns) {
             for (const bool texts : {false, true}) {
                 state.cineTexts = cine;
                 state.showTexts = texts;
-                const QImage picture = RenderView(state, size, ViewLayer::Texts);
+                // As a view paints them: pictures that leave it have no warning.
+                QImage picture(size, QImage::Format_RGB32);
+                picture.fill(Qt::black);
+                QPainter painter(&picture);
+                MakeTextLayer()->paint(painter, state, GeometryOf(state, size), picture.rect());
+                painter.end();
                 const QRect top(0, 0, size.width(), size.height() / 3), left(0, size.height() / 2, 20, 20);
                 EXPECT_GT(count(picture, top, isRed), 20) << size.width() << cine << texts;
                 EXPECT_GT(count(picture, left, isBright), 3) << size.width() << cine << texts;
