@@ -13,6 +13,7 @@
 #include "core/Logger.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/ReadStudies.h"
+#include "database/Registration.h"
 #include "database/ReportedStudy.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
@@ -179,25 +180,30 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
     }
 }
 
-TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithTheOldName) {
+TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
     Phantom ct(Phantom::CT);
     ct.patientName = "Wrong^Name";
     Import(ct);
     ct.patientName = "Right^Name";
-    ASSERT_FALSE(ImportFileToDatabase(ct.write(installation.path("corrected")).last(), false).isEmpty());
+    QStringList files = ct.write(installation.path("corrected"));
+    const auto replace = [&](const QString& file) {
+        const std::optional<PlacedFile> placed = PlaceFile(
+            file, {.imageBoxDir = Archive::Instance().Box().folder(), .mayChangePatient = {ct.studyUid}});
+        return placed && Archive::Instance().Enter({*placed}).isEmpty();
+    };
+    ASSERT_TRUE(replace(files.takeLast()));
     Open({Row(ct.studyUid)});
     const TdView* view = form->GetActViewer();
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Wrong^Name");
-    EXPECT_TRUE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+    EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
     EXPECT_TRUE(view->PatientMixInfo.ShowWarning);
     ASSERT_TRUE(Parts().placement.ShowSeriesImage(form->GetActViewer(), ct.slices - 1) && Painted());
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name");
-    EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
+    EXPECT_TRUE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
 
-    ct.patientName = "Third^Name";  // of an image that is not on the screen
-    ASSERT_FALSE(ImportFileToDatabase(ct.write(installation.path("third")).first(), false).isEmpty());
+    for (const QString& file : files) ASSERT_TRUE(replace(file));
     form->UpdateTimerTimer();
-    EXPECT_TRUE(Until([&] { return ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers; }));
+    EXPECT_TRUE(Until([&] { return !ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers; }));
 }
 
 TEST_F(Viewer, OnlyAClickChangesTheStudy) {
