@@ -11,6 +11,8 @@
 #include "ViewerInstallation.h"
 #include "core/DicomSettings.h"
 #include "core/Logger.h"
+#include "database/Archive.h"
+#include "database/ImageBox.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/ReadStudies.h"
 #include "database/Registration.h"
