@@ -78,6 +78,13 @@ public:
     QStringList heard;
 };
 
+// As the corrected images of a device do.
+bool replaceStored(const QString& file, const Phantom& study) {
+    const std::optional<PlacedFile> placed = PlaceFile(
+        file, {.imageBoxDir = Archive::Instance().Box().folder(), .mayChangePatient = {study.studyUid}});
+    return placed && Archive::Instance().Enter({*placed}).isEmpty();
+}
+
 }  // namespace
 
 TEST_F(Viewer, OpensAStudyWithTabLayoutAndThumbnails) {
@@ -171,7 +178,7 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
     const auto show = [&](int image) { return Parts().placement.ShowSeriesImage(view, image) && Painted(); };
     for (int image = ct.slices - 1; image >= 0; --image) ASSERT_TRUE(show(image));
     ct.patientName = "Right^Name";
-    Import(ct);
+    for (const QString& file : ct.write(installation.path("corrected"))) ASSERT_TRUE(replaceStored(file, ct));
     form->UpdateTimerTimer();
     EXPECT_TRUE(tabs()->tabToolTip(0).startsWith("Right, Name")) << tabs()->tabToolTip(0).toStdString();
     EXPECT_TRUE(Until([&] { return view->DicomData().PatientName == ct.patientName; }));
@@ -188,12 +195,7 @@ TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
     Import(ct);
     ct.patientName = "Right^Name";
     QStringList files = ct.write(installation.path("corrected"));
-    const auto replace = [&](const QString& file) {
-        const std::optional<PlacedFile> placed = PlaceFile(
-            file, {.imageBoxDir = Archive::Instance().Box().folder(), .mayChangePatient = {ct.studyUid}});
-        return placed && Archive::Instance().Enter({*placed}).isEmpty();
-    };
-    ASSERT_TRUE(replace(files.takeLast()));
+    ASSERT_TRUE(replaceStored(files.takeLast(), ct));
     Open({Row(ct.studyUid)});
     const TdView* view = form->GetActViewer();
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Wrong^Name");
@@ -203,7 +205,7 @@ TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
     EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name");
     EXPECT_TRUE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
 
-    for (const QString& file : files) ASSERT_TRUE(replace(file));
+    for (const QString& file : files) ASSERT_TRUE(replaceStored(file, ct));
     form->UpdateTimerTimer();
     EXPECT_TRUE(Until([&] { return !ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers; }));
 }
