@@ -264,7 +264,9 @@ bool TViewerForm::MayEndProgram() {
 }
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {
-    return m_d->display.MayChange(studyUids);
+    if (!m_d->display.MayChange(studyUids)) return false;
+    CheckAddedFiles();  // now, under the name that the archive knows: the study may be anonymous soon
+    return true;
 }
 
 QStringList TViewerForm::StudiesWithNewFindings() const {
