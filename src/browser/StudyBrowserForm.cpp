@@ -267,6 +267,7 @@ void TStudyBrowserForm::ConnectTables() {
     StudyTable* table = m_parts.table;
     list->SetFileCounter([](const QString& study) { return Archive::Instance().NumberOfFiles(study); },
                          [] { Archive::Instance().CountFilesOfAllStudies(); });
+    list->SetStateCounter([](const QString& study) { return Archive::Instance().NumberOfStates(study); });
     list->SetExpectedFiles(MissingImages::expected);
     connect(list, &StudyTableModel::SeriesWanted, this, &TStudyBrowserForm::FillSeries);
     connect(list, &StudyTableModel::ImagesWanted, this, &TStudyBrowserForm::FillImages);

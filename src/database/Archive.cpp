@@ -264,6 +264,10 @@ int Archive::NextSeriesNumber(const QString& studyUid) const {
     return qBound(0, highest, std::numeric_limits<int>::max() - 1) + 1;
 }
 
+int Archive::NumberOfStates(const QString& studyUid) const {
+    return m_database ? m_database->Connection().NumberOfStates(studyUid) : 0;
+}
+
 int Archive::NumberOfFiles(const QString& studyUid) const {
     return m_database ? m_database->Connection().NumberOfFiles(studyUid) : 0;
 }

@@ -46,7 +46,8 @@ public:
     /// Counted when it is first asked for: a list asks when it paints a row. What Find returns does not say
     /// it.
     int NumberOfFiles(const QString& studyUid) const;
-    void CountFilesOfAllStudies() const;  ///< at once, for a list that is sorted by them
+    int NumberOfStates(const QString& studyUid) const;  ///< presentation states among them
+    void CountFilesOfAllStudies() const;                ///< at once, for a list that is sorted by them
     /// Sets the five flags of a row from whatever source.
     void ApplyFlags(TStudyInfo& row) const;
     /// Reads what other processes have written of these studies.

@@ -123,6 +123,8 @@ public:
     /// Of the cached study, counted when it is first asked for; 0 for an unknown one. A list of many studies
     /// asks when it paints a row.
     int NumberOfFiles(const QString& StudyInstanceUID);
+    /// Presentation states among them, counted each time.
+    int NumberOfStates(const QString& StudyInstanceUID);
     /// Counts the files of all studies at once, for a list that is sorted by them.
     void CountFilesOfAllStudies();
     QString GetInstitutionNames(const QString& StudyInstanceUID);

@@ -94,6 +94,14 @@ int TSQLiteConnection::GetFileCountStudy(const QString& StudyInstanceUID) {
     return count(query);
 }
 
+int TSQLiteConnection::NumberOfStates(const QString& StudyInstanceUID) {
+    Query query(File(),
+                "SELECT COUNT(*) FROM image WHERE series_iuid IN "
+                "(SELECT series_iuid FROM series WHERE study_iuid = ? AND modality = 'PR')");
+    query << StudyInstanceUID;
+    return count(query);
+}
+
 int TSQLiteConnection::NumberOfFiles(const QString& StudyInstanceUID) {
     const std::shared_ptr<TStudy> study = FORMCache.KVListStudy.value(StudyInstanceUID);
     if (!study) return 0;

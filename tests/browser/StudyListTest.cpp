@@ -205,10 +205,14 @@ TEST_F(StudyListTest, PartialStudiesAreSortedByWhatIsHere) {
     list.SetExpectedFiles([](const QString&) { return 100; });
     TStudyInfo partial = studyRow("b", "B", {}, {});
     partial.Partial = true;
-    list.SetStudies({studyRow("c", "C", {}, {}), partial, studyRow("a", "A", {}, {})});
+    TStudyInfo withStates = studyRow("c", "C", {}, {});
+    withStates.Modalities = "MR\\PR";
+    list.SetStateCounter([](const QString&) { return 2; });
+    list.SetStudies({withStates, partial, studyRow("a", "A", {}, {})});
     list.sort(colImages, Qt::AscendingOrder);
     EXPECT_EQ(Shown(), QStringList({"a", "b", "c"}));
     EXPECT_EQ(list.index(1, colImages).data(), "5 of 100");
+    EXPECT_EQ(list.index(2, colImages).data(), "18") << "presentation states are no images";
 }
 
 TEST_F(StudyListTest, AHintTellsTheArchiveOfAStudyThatTwoHave) {

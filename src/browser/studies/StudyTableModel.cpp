@@ -667,10 +667,12 @@ QString StudyTableModel::StudyText(const TStudyInfo& study, int column) const {
     if (!m_countFiles || !isFromDatabase) return study.NumberOfFiles;
     const int count = FileCount(study);
     if (count == 0) return {};
+    const bool hasStates = m_countStates && study.Modalities.contains("PR");
+    const int states = hasStates ? m_countStates(study.StudyInstanceUID) : 0;
     const int all = study.Partial && m_expectFiles ? m_expectFiles(study.StudyInstanceUID) : 0;
     return all > count ? FillPlaceholders(TNyLocalize::Localize("ImagesOfAll", "%d of %d"),
                                           {QString::number(count), QString::number(all)})
-                       : QString::number(count);
+                       : QString::number(count - states);
 }
 
 QString StudyTableModel::SeriesText(const TSeriesInfo& series, int column) const {

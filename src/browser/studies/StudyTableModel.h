@@ -30,6 +30,10 @@ public:
     /// How many files a study of the local database has; asked when the row is painted. `forAll` is called
     /// before the list is sorted by them.
     void SetFileCounter(std::function<int(const QString& studyUid)> count, std::function<void()> forAll);
+    /// Presentation states among the files of a study: they are no images, and people count images.
+    void SetStateCounter(std::function<int(const QString& studyUid)> count) {
+        m_countStates = std::move(count);
+    }
     /// How many there will be when a partial study is complete; 0: not known.
     void SetExpectedFiles(std::function<int(const QString& studyUid)> expect) {
         m_expectFiles = std::move(expect);
@@ -173,7 +177,7 @@ private:
     int m_arrivals = 0;
     QStringList m_texts, m_captions;
     QString m_loading;
-    std::function<int(const QString&)> m_countFiles, m_expectFiles;
+    std::function<int(const QString&)> m_countFiles, m_countStates, m_expectFiles;
     std::function<void()> m_countAllFiles;
     StatusFilter m_statusFilter = StatusFilter::All;
     std::function<bool(const TStudyInfo&)> m_patientFilter;
