@@ -149,6 +149,11 @@ QByteArray textOf(const Note& note) {
         .toJson(QJsonDocument::Compact);
 }
 
+// Where a series has moved away, a killed program leaves its folder, empty.
+bool holdsObjects(const QString& seriesFolder) {
+    return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
+}
+
 }  // namespace
 
 QString CorrectionNotes::NoteOf(const QString& study) const {
@@ -172,7 +177,7 @@ QString CorrectionNotes::StudyWith(const QString& study, const QString& series, 
 bool CorrectionNotes::Concern(const QString& study, const QString& series) const {
     const QString folder = m_box.seriesFolder(study, series);
     if (folder.isEmpty()) return false;
-    return QFileInfo::exists(NoteOf(QFileInfo::exists(folder) ? study : StudyWith(study, series)));
+    return QFileInfo::exists(NoteOf(holdsObjects(folder) ? study : StudyWith(study, series)));
 }
 
 std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& header) const {
@@ -184,7 +189,7 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
     if (place.isEmpty()) return {};
     // The folder of a file that lies there already proves nothing.
     const bool isInPlace = header.FileName() == place;
-    const bool isHere = !isInPlace && QFileInfo::exists(m_box.seriesFolder(study, series));
+    const bool isHere = !isInPlace && holdsObjects(m_box.seriesFolder(study, series));
     const QString owner = isHere ? study : StudyWith(study, series, object);
     const Note note = read(NoteOf(owner));
     const Entry entry = note.Of(series);
