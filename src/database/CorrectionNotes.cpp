@@ -335,18 +335,20 @@ QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order,
     return written;
 }
 
-QList<PlacedFile> PlaceLate(const QStringList& corrected) {
+QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
     const TSQLiteConnection* connection = TSQLiteConnection::GetInstance();
     const ImageBox& box = connection->Box();
     const CorrectionNotes notes(box, connection->DatabaseDir());
+    const QStringList originals = correction.Originals(), corrected = isDone ? correction.Places() : originals;
     const QSet<QString> done(corrected.begin(), corrected.end());
-    QSet<QString> studies;
-    for (const QString& file : corrected) studies << box.uidsOf(file).study;
+    QSet<QString> folders;
+    for (const QString& file : corrected) folders << box.studyFolder(box.uidsOf(file).study);
+    for (const QString& file : originals) folders << QFileInfo(file).path();
     QList<PlacedFile> late;
-    for (const QString& study : std::as_const(studies))
-        for (QDirIterator files(box.studyFolder(study), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+    for (const QString& folder : std::as_const(folders))
+        for (QDirIterator files(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
              files.hasNext();)
-            if (const QString file = files.next(); !done.contains(file) && notes.IsOutdated(file))
+            if (const QString file = files.next(); !done.contains(file) && notes.OrderFor(TdcmHdrObj(file)))
                 if (const auto placed = PlaceFile(file, {box.folder(), false})) late << *placed;
     return late;
 }

@@ -54,9 +54,9 @@ private:
     const QString m_databaseFolder;
 };
 
-/// After a correction, whose files are named: places anew what has come into their studies meanwhile under
-/// the former name. Any thread; EnterRows follows.
-QList<PlacedFile> PlaceLate(const QStringList& corrected);
+/// After a correction: places anew what has come meanwhile under the former name, or into a study that its
+/// series has left. Any thread; EnterRows follows.
+QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone);
 
 class RefusedDocument : public Error {
 public:

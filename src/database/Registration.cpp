@@ -232,22 +232,26 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
 }
 
 // The end of a placed file, once its rows are entered or refused.
-EnteredRows settle(const PlacedFile& file, const EnteredRows& entered) {
+EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
+    QString path = file.path;
     if (!entered) {
-        TakeBack(file);
-        // Its series may just have moved into another study.
+        // Its series may have moved into another study: of a file in its place the rows are asked.
         const ImageBox& box = TSQLiteConnection::GetInstance()->Box();
-        if (entered.isGone || !notesOf(box).OrderFor(TdcmHdrObj(file.source))) return entered;
-        const std::optional<PlacedFile> again = PlaceFile(file.source, {box.folder()});
-        return again && again->path != file.path ? EnterRows(*again) : entered;
+        if (!entered.isGone && notesOf(box).OrderFor(TdcmHdrObj(path)))
+            if (const auto moved = PlaceFile(path, {box.folder()}); moved && moved->path != path) {
+                entered = EnterRows(*moved);
+                path = moved->path;
+            }
+        TakeBack(file);
+        if (!entered) return entered;
     }
     if (entered.isOtherPatient)
         TLogger::getInstance()->Log(
             LOG_WARNING, source,
             "Study " + file.study.StudyInstanceUID +
-                " is that of another patient than an image that has joined it: " + file.path);
+                " is that of another patient than an image that has joined it: " + path);
     UnfinishedFiles::unmark(file.path);
-    if (file.isMove && CanReplace(file.path, file.source) && DurableFiles::flush(QFileInfo(file.path).path()))
+    if (file.isMove && CanReplace(path, file.source) && DurableFiles::flush(QFileInfo(path).path()))
         QFile::remove(file.source);
     return entered;
 }

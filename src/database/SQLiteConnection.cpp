@@ -123,12 +123,12 @@ void TSQLiteConnection::FinishCorrections() {
     for (const Correction& correction : Correction::Resume(FImageBox)) try {
             ReplaceRows(correction.OriginalUids(),
                         Regeneration::Read(correction.Places(), FImageBox.folder()).objects);
-            ::EnterRows(PlaceLate(correction.Places()));
+            ::EnterRows(PlaceLate(correction, true));
             correction.Finish();
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException("Modify", e);
             correction.Undo();
-            ::EnterRows(PlaceLate(correction.Originals()));
+            ::EnterRows(PlaceLate(correction, false));
         }
 }
 

@@ -223,7 +223,7 @@ void ModificationRun::Commit(const Prepared& prepared) {
         this,
         [correction, isDone] {
             if (!isDone) correction->Undo();
-            return PlaceLate(isDone ? correction->Places() : correction->Originals());
+            return PlaceLate(*correction, isDone);
         },
         [this, correction, isDone](const auto& late) {
             Archive::Instance().Enter(late.ValueOr());

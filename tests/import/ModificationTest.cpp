@@ -602,18 +602,6 @@ TEST(KilledModification, WhatComesLaterFindsItsStudy) {
         return 0;
     };
     ASSERT_EQ(wait(run([&] { return send(4); })), 0);
-    // Corrected once in peace: what a kill in the midst of the very first correction leaves is another
-    // matter.
-    ASSERT_EQ(wait(run([&] {
-                  modify({.studyUid = studies[0],
-                          .newStudyUid = studies[1],
-                          .series = {},
-                          .elements = {{Tag::PatientID, "Patient ID", "first"}},
-                          .characterSet = {},
-                          .newUids = {}});
-                  return 0;
-              })),
-              0);
     for (int round = 0; round < 20; ++round) {
         const pid_t program = run([&] {
             for (int name = 0;; ++name) {
