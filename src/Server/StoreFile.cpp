@@ -164,6 +164,10 @@ bool DcmStoreSCP::correct(StoreData& data, const std::string& file, bool isRefus
         case DcmCorrection::Failed:
             throw Refusal(STATUS_STORE_Refused_OutOfResources,
                           "What is known of corrections of its study cannot be read");
+        case DcmCorrection::Lost:
+            throw Refusal(STATUS_STORE_Refused_OutOfResources,
+                          "What was corrected in its study is lost: delete it here first, " +
+                              textValue(dataset, DCM_StudyInstanceUID));
         case DcmCorrection::Done:
             break;
     }
@@ -391,7 +395,9 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     const auto isOutdated = [&](bool isRefused) {
         constexpr int most = 3;
         try {
-            if (!isNew || data.corrections == most || !correct(data, data.fileName, isRefused)) return false;
+            if ((!isNew && !isRefused) || data.corrections == most ||
+                !correct(data, data.fileName, isRefused))
+                return false;
         } catch (...) {
             takeOut();
             throw;

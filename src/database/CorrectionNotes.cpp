@@ -123,7 +123,7 @@ struct Note {
     bool IsEmpty() const { return entries.isEmpty() && changedSingly.isEmpty(); }
 };
 
-// Throws Error when there is one that cannot be read: without it former names would come back.
+// Throws DamagedNote.
 Note read(const QString& path) {
     constexpr qint64 longest = 64 << 20;
     Note note;
@@ -133,7 +133,7 @@ Note read(const QString& path) {
     QJsonObject json;
     if (found.isFile() && found.size() <= longest && file.open(QIODevice::ReadOnly))
         json = QJsonDocument::fromJson(file.readAll()).object();
-    if (json.isEmpty()) throw Error(path + " cannot be read: nobody knows what was corrected in this study");
+    if (json.isEmpty()) throw DamagedNote(path);
     const QJsonObject entries = json["series"].toObject();
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         note.entries[entry.key()] = entryOf(entry->toObject());
@@ -339,7 +339,8 @@ QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
     const TSQLiteConnection* connection = TSQLiteConnection::GetInstance();
     const ImageBox& box = connection->Box();
     const CorrectionNotes notes(box, connection->DatabaseDir());
-    const QStringList originals = correction.Originals(), corrected = isDone ? correction.Places() : originals;
+    const QStringList originals = correction.Originals(),
+                      corrected = isDone ? correction.Places() : originals;
     const QSet<QString> done(corrected.begin(), corrected.end());
     QSet<QString> folders;
     for (const QString& file : corrected) folders << box.studyFolder(box.uidsOf(file).study);

@@ -58,6 +58,13 @@ private:
 /// series has left. Any thread; EnterRows follows.
 QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone);
 
+/// Until its study is deleted nothing can join it: former names would come back.
+class DamagedNote : public Error {
+public:
+    explicit DamagedNote(const QString& path)
+        : Error("Delete the study, then have it sent again: what was corrected in it is lost, " + path) {}
+};
+
 class RefusedDocument : public Error {
 public:
     RefusedDocument() : Error("Its study is anonymous here, and documents name patients") {}

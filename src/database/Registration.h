@@ -29,9 +29,10 @@ struct PlacedFile {
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, has an invalid UID, is a presentation state of another program,
 /// or cannot be stored; the reason is in the log. An object that is stored already gives way to a whole file,
-/// but not in a series that was corrected here, and not to another patient's without consent. EnterRows or
-/// TakeBack must follow. When the program is killed before, the next start of a viewer enters the rows.
-/// `problem` is written when the disc is in the way, as it is when it is full, and not the file.
+/// but not when it was made anonymous here or changed by itself, and not to another patient's without
+/// consent. EnterRows or TakeBack must follow. When the program is killed before, the next start of a viewer
+/// enters the rows. `problem` is written when the disc is in the way, as it is when it is full, and not the
+/// file.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
                                     QString* problem = nullptr);
 

@@ -75,9 +75,11 @@ QString namesOf(const QStringList& files) {
     return names.join('\n');
 }
 
-// The files of an order that cannot be read.
-struct DamagedFiles {
+// The files of an order that cannot go on without an answer: damaged ones, or documents that have come since
+// people were asked about those of the study.
+struct QuestionableFiles {
     QStringList files;
+    bool areDocuments = false;
 };
 
 }  // namespace
@@ -87,7 +89,7 @@ struct ModificationRun::Prepared {
     QList<PlacedFile> objects;
     QString problem;
     std::optional<ModifiedElement> lostText;
-    QStringList damaged;  // files
+    QuestionableFiles questionable;
 };
 
 struct ModificationRun::Work {
@@ -98,6 +100,7 @@ struct ModificationRun::Work {
 
     Prepared Prepare();
     void WriteCopies(Correction& correction) const;
+    QStringList NewDocuments() const;
 };
 
 ModificationRun::ModificationRun(QObject* parent) : QObject(parent) {}
@@ -142,8 +145,8 @@ ModificationRun::Prepared ModificationRun::Work::Prepare() {
         return failed;
     } catch (const LostText& lost) {
         failed.lostText = lost.element;
-    } catch (const DamagedFiles& damaged) {
-        failed.damaged = damaged.files;
+    } catch (const QuestionableFiles& questionable) {
+        failed.questionable = questionable;
     } catch (...) {
         failed.problem = LogCaught("Modify");
     }
@@ -157,7 +160,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
     const bool isOtherStudy = order.newStudyUid != order.studyUid;
-    DamagedFiles damaged;
+    QuestionableFiles damaged;
     CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
     QStringList sources;
@@ -210,9 +213,20 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         tell(int(objects.size()), int(files.size()));
     }
     if (!damaged.files.isEmpty()) throw damaged;
+    if (const QStringList documents = NewDocuments(); !documents.isEmpty())
+        throw QuestionableFiles{documents, true};
     const CorrectionNotes notes(box, TSQLiteConnection::GetInstance()->DatabaseDir());
     const QList<Correction::Object> marks = Archive::Instance().Parts()->After(order, correction.Folder());
     correction.TakePlaces(notes.After(order, formerNames, objects, correction.Folder()) + marks + objects);
+}
+
+QStringList ModificationRun::Work::NewDocuments() const {
+    if (!order.anonymizer || order.keepDocuments) return {};
+    QStringList documents = filesOf(order, Archive::Instance().Box());
+    documents.removeIf([this](const QString& file) {
+        return order.deleted.contains(file) || !Anonymizer::HoldsDocument(TdcmHdrObj(file));
+    });
+    return documents;
 }
 
 // What has arrived under the former name while the copies were written follows them.
@@ -242,12 +256,17 @@ void ModificationRun::Commit(const Prepared& prepared) {
 
 void ModificationRun::Ask(const Prepared& prepared) {
     m_agreed = m_work->order;
-    if (!prepared.damaged.isEmpty()) {
-        m_agreed.deleted += QSet(prepared.damaged.begin(), prepared.damaged.end());
-        return End(Question, TNyLocalize::Localize("ModifyDamaged",
-                                                   "These images are damaged. Do you want to delete them and "
-                                                   "modify the others?") +
-                                 '\n' + namesOf(prepared.damaged));
+    if (const auto& [files, areDocuments] = prepared.questionable; !files.isEmpty()) {
+        m_agreed.deleted += QSet(files.begin(), files.end());
+        const QString question =
+            areDocuments
+                ? TNyLocalize::Localize("ModifyNewDocuments",
+                                        "These documents have just arrived and can show the patient's name. "
+                                        "Do you want to delete them and modify the others?")
+                : TNyLocalize::Localize("ModifyDamaged",
+                                        "These images are damaged. Do you want to delete them and modify the "
+                                        "others?");
+        return End(Question, question + '\n' + namesOf(files));
     }
     if (!prepared.lostText) return End(Failed, prepared.problem);
     m_agreed.acceptLostTexts = true;

@@ -164,6 +164,9 @@ public:
             if (DurableFiles::rename(copy, file)) return DcmCorrection::Done;
         } catch (const RefusedDocument&) {
             return DcmCorrection::Refused;
+        } catch (const DamagedNote& e) {
+            TLogger::getInstance()->LogException(source, e, file);
+            return DcmCorrection::Lost;
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e, file);
         }

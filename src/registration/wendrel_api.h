@@ -77,6 +77,7 @@ enum class DcmCorrection : std::uint8_t {
     None,     ///< it stays as it was received
     Done,     ///< the file has new content
     Refused,  ///< a document would name the patient of an anonymous study
+    Lost,     ///< nobody knows any more what was corrected in the study
     Failed
 };
 

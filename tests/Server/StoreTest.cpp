@@ -632,7 +632,11 @@ TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
         device.slices = 3;
         const QuorinProcess server([](DcmConfiguration& c) { c.server.advanced.oneimageperseries = true; });
         ASSERT_EQ(server.send(device.write(m_files.path("device"))), 0);
+        const QString file = server.storedFiles()[0], copy = m_files.path(isUltrasound ? "US" : "CT");
+        ASSERT_TRUE(QFile::copy(file, copy));
         correct(server, device.studyUid, "1.2.3.4.5", "Right^Rita");
+        ASSERT_TRUE(QDir().mkpath(QFileInfo(file).path()) && QFile::copy(copy, file))
+            << "as a kill can leave";
 
         device.slices = isUltrasound ? 3 : 5;
         const QStringList files = device.write(m_files.path("device"));
@@ -678,6 +682,10 @@ TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
     EXPECT_EQ(server.query(all), expected);
     for (const QString& file : server.storedFiles())
         EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita") << file.toStdString();
+
+    ASSERT_TRUE(QFile::resize(box.studyFolder("1.2.3.4.5") + ".corrected", 10));
+    EXPECT_NE(server.send(files), 0);
+    EXPECT_TRUE(ServerNotice::After(0).last().values.value(2).contains("delete it here first"));
 }
 
 // Copies that were forwarded as JPEG come back from an archive under the same UIDs.

@@ -319,10 +319,15 @@ TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
     ModificationOrder merge = order("Berg^Ole");
     merge.newStudyUid = "1.2.3.4.5";
     merge.series = {first.seriesUid};
+    const QString left =
+        Archive::Instance().Box().imageFile(first.studyUid, first.seriesUid, first.sopInstanceUid(3));
     ASSERT_EQ(modify(merge).first, ModificationRun::Done);
     first.slices = 6;  // four are repeated, two are new
-    for (const QString& file : first.write(installation.path("again")))
-        EXPECT_NE(ImportFileToDatabase(file, false), "");
+    const QStringList again = first.write(installation.path("again"));
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(left).path()) && QFile::copy(again[3], left))
+        << "as a killed run can";
+    for (const QString& file : again) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    EXPECT_FALSE(QFileInfo::exists(left));
     EXPECT_EQ(Archive::Instance().ImagesOf("1.2.3.4.5", first.seriesUid).size(), 6);
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, second.seriesUid).size(), 4);
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
@@ -481,6 +486,9 @@ TEST_F(Modification, NothingNamesThePatientOfAnAnonymousStudy) {
     ModificationOrder anonymous = order("Anonymous^1");
     anonymous.elements.removeLast();
     anonymous.anonymizer.emplace();
+    const QString arrived = ImportFileToDatabase(letter, false);
+    EXPECT_EQ(modify(anonymous).first, ModificationRun::Question) << "nobody was asked about this document";
+    anonymous.deleted = {arrived};
     ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
     EXPECT_EQ(ImportFileToDatabase(letter, false), "");
     for (QDirIterator files(Archive::Instance().Box().folder(), QDir::Files | QDir::Hidden,
