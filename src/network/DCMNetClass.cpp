@@ -193,13 +193,15 @@ bool TDCMNetClass::FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryRe
     keys.Put(studyUid, Filter.StudyInstanceUID);
 
     // A query names one modality at most; without any an archive sends all that it has. Radiographs are worth
-    // two queries.
+    // two queries, unless it sends all anyway.
     QStringList modalities{FilterModality};
     if (FilterModality == "DR\\DX")
         modalities = FilterModality.split('\\');
     else if (FilterModality.contains('\\'))
         modalities = {QString()};
+    m_sendsAllModalities = false;
     const bool isDone = std::all_of(modalities.cbegin(), modalities.cend(), [&](const QString& modality) {
+        if (m_sendsAllModalities) return true;
         keys.PutGuarded(modalitiesInStudy, modality);
         return keys.HasFailed() ? RefuseFilter()
                                 : Find(keys, studyRootFind, Callback<&TDCMNetClass::FindStudyCallback>);
@@ -227,12 +229,15 @@ void TDCMNetClass::Mark(TStudyInfo& row) const {
 }
 
 // Archives may ignore keys, and a query may name none of several modalities.
-bool TDCMNetClass::IsWanted(const AnswerValues& answer) const {
+bool TDCMNetClass::IsWanted(const AnswerValues& answer) {
     const QString modalities = answer.Text(modalitiesInStudy).trimmed();
     if (!FilterModality.isEmpty() && !modalities.isEmpty()) {
         const QStringList parts = modalities.split('\\', Qt::SkipEmptyParts);
         const auto isAskedFor = [&](const QString& part) { return FilterModality.contains(part.trimmed()); };
-        if (std::none_of(parts.begin(), parts.end(), isAskedFor)) return false;
+        if (std::none_of(parts.begin(), parts.end(), isAskedFor)) {
+            m_sendsAllModalities = true;
+            return false;
+        }
     }
     QString description;
     return FilterDescription.isEmpty() || !answer.Read(studyDescription, description) ||

@@ -179,7 +179,7 @@ private:
     bool RefuseFilter();
     void KeepMarks(const QStringList& LocalDB);
     void Mark(TStudyInfo& row) const;
-    bool IsWanted(const AnswerValues& answer) const;
+    bool IsWanted(const AnswerValues& answer);
     void FindStudyCallback();
     void FindSeriesCallback();
     void FindImageCallback();
@@ -218,7 +218,8 @@ private:
     QMultiHash<QString, QString> m_localMarks;  ///< of a study query
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
-    QSet<QString> m_answered;  ///< studies with patient and modalities
+    QSet<QString> m_answered;           ///< studies with patient and modalities
+    bool m_sendsAllModalities = false;  ///< the node has answered studies of others than it was asked for
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;

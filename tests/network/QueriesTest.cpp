@@ -77,13 +77,18 @@ TEST_F(QueriesTest, AnswersThatDoNotFitTheFilterAreDropped) {
 
 // Without a modality an archive sends all studies that it has.
 TEST_F(QueriesTest, BothKindsOfRadiographsAreAskedForOneAfterTheOther) {
-    peer.setAnswers({{"PatientID=a", "StudyInstanceUID=1.2", "ModalitiesInStudy=DR"},
-                     {"PatientID=b", "StudyInstanceUID=1.3", "ModalitiesInStudy=DX"},
-                     {"PatientID=c", "StudyInstanceUID=1.4", "ModalitiesInStudy=CT"}});
-    const int before = peer.requests();
+    const QStringList dr{"PatientID=a", "StudyInstanceUID=1.2", "ModalitiesInStudy=DR\\PR"},
+        dx{"PatientID=b", "StudyInstanceUID=1.3", "ModalitiesInStudy=DX"},
+        ct{"PatientID=c", "StudyInstanceUID=1.4", "ModalitiesInStudy=CT"};
+    peer.setAnswers({dr, dx});
     EXPECT_EQ(Ask("DR\\DX", ""), (QStringList{"a", "b"}));
-    EXPECT_EQ(peer.requests(), before + 2);
+    EXPECT_EQ(peer.requests(), 2);
     EXPECT_EQ(peer.asked(0x0008, 0x0061), "DX");
+
+    peer.setAnswers({dr, ct, dx});
+    EXPECT_EQ(Ask("DR\\DX", ""), (QStringList{"a", "b"}));
+    EXPECT_EQ(peer.requests(), 3)
+        << "an archive that ignores the modality has sent all with the first answer";
 }
 
 TEST_F(QueriesTest, AStudyThatIsAnsweredTwiceHasOneRow) {

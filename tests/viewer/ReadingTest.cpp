@@ -527,9 +527,10 @@ TEST_F(Reading, AFilmFasterThanTheScreenLeavesImagesOut) {
     QObject::connect(view(), &TdView::Painted, form.get(),
                      [&](TdView* shown, const FrameKey& key) { played << shown->Files()->indexOf(key); });
     run("Startautoplay1");
-    ASSERT_TRUE(Until([&] { return played.size() > 8; }));
+    ASSERT_TRUE(Until([&] { return played.size() > 11; }));
     run("btnPause");
-    for (int i = 1; i < 8; ++i) EXPECT_EQ(played[i], played[i - 1] + 4);
+    for (int i = 1; i < 12; ++i)
+        EXPECT_EQ(played[i], played[i - 1] == 39 ? 0 : std::min(played[i - 1] + 4, 39)) << "also at its end";
     wheel(view(), 1);
     const int held = image();
     wheel(view(), 1);

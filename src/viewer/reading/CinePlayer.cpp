@@ -1,6 +1,7 @@
 #include "viewer/reading/CinePlayer.h"
 
 #include <QScrollBar>
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -206,10 +207,10 @@ void CinePlayer::tick() {
 
 void CinePlayer::forward(int images) {
     const int image = m_view->LoadedImageNumber(), last = m_view->ScrollBar->maximum();
-    const int direction = m_backwards ? -1 : 1, next = image + direction * images;
-    if (images > 1 && next >= 0 && next <= last) {
+    const int direction = m_backwards ? -1 : 1, next = std::clamp(image + direction * images, 0, last);
+    if (std::abs(next - image) > 1) {
         m_steps.Jump(m_view, next);
-    } else if (image + direction >= 0 && image + direction <= last) {
+    } else if (next != image) {
         m_steps.Step(m_view, direction);
     } else if (!m_steps.ThroughSeries) {
         m_steps.Jump(m_view, m_backwards ? last : 0);
