@@ -146,6 +146,9 @@ public:
         return m_lastStatus == 0x0105 || m_lastStatus == 0x0106 || m_lastStatus == 0xB604 ||
                m_lastStatus == 0xB60A;  // prints it smaller than asked
     }
+    /// The last print has failed after the printer was told to expose the film, and it has not said that it
+    /// did not.
+    bool MayBeExposed() const { return m_mayBeExposed; }
     /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
     QString NodeDescription() const;
 
@@ -210,6 +213,7 @@ private:
     QDateTime FStartTime;
     QString m_lastError;
     quint32 m_lastStatus = 0;  ///< of the last request that failed
+    bool m_mayBeExposed = false;
 
     TagExposition m_exposition;
     TFindResponse FFindResponse = {};

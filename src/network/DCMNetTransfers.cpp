@@ -187,7 +187,8 @@ bool TDCMNetClass::DicomPrint(const QString& Filename, const TPrintConfig& Confi
     FStartTime = QDateTime::currentDateTime();
     FProctype = 2;
     FJobCount = FJobsDone = 1;
-    FSuccess = false;
+    FSuccess = m_mayBeExposed = false;
+    TPrintResponse exposure = {};  // comes with the printer's answer, or without any
     const std::unique_ptr<IDcmPrintScu, ToolkitDeleter> printer(TDICOM::GetInstance()->CreatePrintScu());
     if (MayStart(printer.get(), "PRINT")) {
         printer->SetAbstractSyntax(grayscalePrint);
@@ -202,10 +203,12 @@ bool TDCMNetClass::DicomPrint(const QString& Filename, const TPrintConfig& Confi
         printer->SetImageBox(asUtf16(Filename), Config.UseRequestedImageSize,
                              asUtf16(QString::number(Config.RequestedImageSize, 'g', 8)),
                              asUtf16(Config.RequestedDecimateCropBehavior));
+        printer->SetCallback([] {}, &exposure, 1);
         const CurrentRequest current(*this, printer.get());
         FSuccess = Conclude(printer->Print(asUtf16(FlocalAET), asUtf16(FRemoteAET), asUtf16(IP),
                                            quint16(Port.trimmed().toUInt())),
                             "PRINT");
+        m_mayBeExposed = !FSuccess && exposure.currentpage > 0 && exposure.status == 0;
     }
     if (FSuccess) {
         GetLogger()->Log(LOG_BASIC, "PRINT", "DICOM print association successful");

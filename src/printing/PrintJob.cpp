@@ -194,19 +194,21 @@ void PrintJob::Send() {
             if (node.Success() && ++m_page == m_count)
                 emit Finished({});
             else if (*m_isCancelled)
-                emit Finished(cancelled());
+                emit Finished(node.MayBeExposed() ? cancelled() + ". " + FilmMayBeExposed() : cancelled());
             else if (node.Success())
                 RenderNext();
             else if (node.IsValueRefused())
                 emit Finished(node.LastError());
             else
-                emit SendFailed(m_page + 1, node.LastError());
+                emit SendFailed(m_page + 1, node.LastError(), node.MayBeExposed());
         });
 }
 
 void PrintJob::Retry(bool again) {
     if (again)
         Send();
+    else if (m_target.node->MayBeExposed() && ++m_page < m_count)
+        RenderNext();
     else
         emit Finished({});
 }
@@ -222,6 +224,10 @@ void PrintJob::PrintPaper() {
             return troubleIn([&] { printFiles(target, files, *isCancelled); });
         },
         [this](const auto& outcome) { emit Finished(outcome ? told(*outcome) : outcome.Problem()); });
+}
+
+QString FilmMayBeExposed() {
+    return text("PrintMayBeExposed", "The film may already have been exposed.");
 }
 
 void PrintBitmapFile(QPainter& painter, const QString& file, int mode, bool isReduced) {

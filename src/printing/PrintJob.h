@@ -47,13 +47,13 @@ public:
     void Cancel();
     /// The page under way, counted from 1.
     int Page() const { return std::min(m_page + 1, m_count); }
-    /// The answer to SendFailed.
+    /// The answer to SendFailed. After a film that may be exposed the others come all the same.
     void Retry(bool again);
 
 signals:
     void Progress(int page, int percent);  ///< pages counted from 1, percent of the whole job
-    /// A film did not reach its printer. The job waits for Retry.
-    void SendFailed(int page, const QString& reason);
+    /// A film did not reach its printer, or that has not said what became of it. The job waits for Retry.
+    void SendFailed(int page, const QString& reason, bool mayBeExposed);
     /// `problem`: what the user does not know yet; empty when all pages were printed, or when he wanted no
     /// more.
     void Finished(const QString& problem);
@@ -73,6 +73,9 @@ private:
     std::shared_ptr<std::atomic<bool>> m_isCancelled = std::make_shared<std::atomic<bool>>(false);
     BackgroundRequest m_request;
 };
+
+/// "The film may already have been exposed."
+QString FilmMayBeExposed();
 
 /// Draws a page file onto paper. `mode`: see PrintTarget. Throws an exception.
 void PrintBitmapFile(QPainter& painter, const QString& file, int mode, bool isReduced);

@@ -509,14 +509,18 @@ void TPrintPreviewForm::PrintBtnClick() {
         m_progressText->setText(FillPlaceholders(text, {QString::number(page), QString::number(percent)}));
         m_progress->setValue(percent);
     });
-    connect(m_job, &PrintJob::SendFailed, this, [this, name = target.name](int page, const QString& reason) {
-        const auto answer = ShowMessage(this, {.text = Messages.value(AssociationFailed),
-                                               .details = name + "\n" + pageName(page) + "\n" + reason,
-                                               .type = QMessageBox::Question,
-                                               .buttons = QMessageBox::Yes | QMessageBox::No,
-                                               .defaultButton = QMessageBox::Yes});
-        m_job->Retry(answer == QMessageBox::Yes);
-    });
+    connect(m_job, &PrintJob::SendFailed, this,
+            [this, name = target.name](int page, const QString& reason, bool mayBeExposed) {
+                const QString onceMore = TNyLocalize::Localize("PrintOnceMore", "Print it once more?");
+                const auto answer =
+                    ShowMessage(this, {.text = mayBeExposed ? FilmMayBeExposed() + ' ' + onceMore
+                                                            : Messages.value(AssociationFailed),
+                                       .details = name + "\n" + pageName(page) + "\n" + reason,
+                                       .type = QMessageBox::Question,
+                                       .buttons = QMessageBox::Yes | QMessageBox::No,
+                                       .defaultButton = mayBeExposed ? QMessageBox::No : QMessageBox::Yes});
+                m_job->Retry(answer == QMessageBox::Yes);
+            });
     connect(m_job, &PrintJob::Finished, this, &TPrintPreviewForm::JobEnded, Qt::QueuedConnection);
     for (QWidget* part : QWidgetList{m_tools, m_options, m_view}) part->setEnabled(false);
     btnCancel->setEnabled(true);

@@ -4,6 +4,8 @@
 #include <QLineEdit>
 #include <QRadioButton>
 #include <QSlider>
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTest>
 
 #include "PrintingInstallation.h"
@@ -11,6 +13,7 @@
 #include "printing/PageView.h"
 #include "printing/PrintPreviewForm.h"
 #include "printing/PrinterCombo.h"
+#include "support/PeerPrograms.h"
 #include "support/TriggerCommands.h"
 #include "ui/CommandTable.h"
 
@@ -72,6 +75,32 @@ protected:
     PreparedAnswers answers;
 };
 
+// Stands in front of a printer and breaks off when that has been told to expose.
+class LineToPrinter : public QTcpServer {
+public:
+    explicit LineToPrinter(quint16 printer) {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, this, [this, printer] {
+            QTcpSocket* caller = nextPendingConnection();
+            auto* called = new QTcpSocket(caller);
+            called->connectToHost(QHostAddress::LocalHost, printer);
+            connect(caller, &QTcpSocket::readyRead, called, [=, this] {
+                const QByteArray bytes = caller->readAll();
+                m_isOrdered = bytes.contains(QByteArray("\0\0\0\1\2\0\0\0\x30\1", 10));  // N-ACTION
+                called->write(bytes);
+            });
+            connect(called, &QTcpSocket::readyRead, caller, [=, this] {
+                caller->write(m_isOrdered ? QByteArray() : called->readAll());
+                for (QTcpSocket* end : {caller, called})
+                    if (m_isOrdered) end->abort();
+            });
+        });
+    }
+
+private:
+    bool m_isOrdered = false;
+};
+
 }  // namespace
 
 TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
@@ -99,6 +128,27 @@ TEST_F(PrintPreviewFormTest, WithoutAPrinterItSaysSo) {
     Info().Observers()->NotifyDicomSettingsObservers();
     EXPECT_TRUE(print->isEnabled());
     EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->isHidden());
+}
+
+TEST_F(PrintPreviewFormTest, EnterMakesNoSecondFilmOfOneThatMayBeExposed) {
+    const PrinterProgram printer(installation.path("printer"));
+    const LineToPrinter line(printer.port());
+    auto film = std::make_unique<TDPrinter>();
+    film->Name = film->AETitle = "FILM";
+    film->IP = "127.0.0.1";
+    film->Port = QString::number(line.serverPort());
+    Info().GetDicomSettings()->DicomPrinters.push_back(std::move(film));
+    Info().Observers()->NotifyDicomSettingsObservers();
+    for (QComboBox* box : form->findChildren<QComboBox*>()) box->setCurrentText("14INX17IN");
+    Choose("ImSelect2");
+    Layouts()->setEditText("2x3");
+    ASSERT_EQ(PageText(), "Pages 1/2 (7 images)");
+
+    SpoolPages();
+    const QString question = "The film may already have been exposed. Print it once more?";
+    EXPECT_EQ(answers.Asked(), QStringList({question, question}))
+        << answers.Details().join('\n').toStdString();
+    EXPECT_EQ(QDir(installation.path("printer")).entryList({"SP_*.dcm"}).size(), 2);
 }
 
 TEST_F(PrintPreviewFormTest, LayoutsAndChoicesAreThereAgain) {
