@@ -1,13 +1,13 @@
 // The viewer on exported discs: it shows what lies beside it, and leaves nothing on the machine.
 #include <fcntl.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <QBoxLayout>
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QSettings>
 #include <QTimer>
+#include <cstdlib>
 
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/ProvidedWindows.h"
@@ -15,12 +15,16 @@
 #include "edition/DiscBrowser.h"
 #include "edition/Edition.h"
 #include "edition/InstitutionBanner.h"
+#include "edition/StarterNews.h"
 #include "platform/Folders.h"
 
 namespace {
 
-// The starter shows its sign as long as this socket is open.
 int startersSign = -1;
+
+void tellStarter(char news) {
+    if (startersSign >= 0) send(startersSign, &news, 1, MSG_NOSIGNAL);
+}
 
 QString directoryOfDisc() {
     return Folders::program() + "DICOMDIR";
@@ -32,10 +36,12 @@ void Edition::Begin() {
     if (qEnvironmentVariableIsSet("PELLAM_SIGN")) {
         startersSign = qEnvironmentVariableIntValue("PELLAM_SIGN");
         fcntl(startersSign, F_SETFD, FD_CLOEXEC);
-        send(startersSign, "", 1, MSG_NOSIGNAL);  // tells it that the program runs
+        tellStarter(ViewerIsRunning);
         qunsetenv("PELLAM_SIGN");
     }
+    std::atexit([] { tellStarter(ViewerHasClearedUp); });  // after the folders, which are made later
     Folders::useDiscEdition();
+    if (qEnvironmentVariableIsSet(clearsUp)) std::exit(0);
     // Qt keeps the last folders of its file dialogs, and the graphics driver what it has compiled.
     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, Folders::data());
     qputenv("MESA_SHADER_CACHE_DISABLE", "true");
@@ -49,7 +55,7 @@ QStringList Edition::Parameters(const QStringList& given) {
 }
 
 void Edition::Furnish(TStudyBrowserForm& browser, TLogForm& log) {
-    if (startersSign >= 0) ::close(std::exchange(startersSign, -1));
+    tellStarter(ViewerIsShown);
     ProvideReading(browser, log);
     ArrangeForDisc(browser);
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->ImportPath = Folders::program();

@@ -1,5 +1,6 @@
 // What people start on a disc. From a CD the viewer needs many seconds before it can show anything, so this
-// program, which needs only the C library, shows at once that something happens.
+// program, which needs only the C library, shows at once that something happens. It stays to clear up after a
+// viewer that was killed.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -17,15 +18,12 @@
 #include <cstring>
 #include <iterator>
 
+#include "StarterNews.h"
 #include "StarterPictures.h"
 
 namespace {
 
 constexpr int stripWidth = 90, stripHeight = 4, stepMs = 60, longestMs = 120000;
-
-// What the sign hears from the viewer's side before the end: one byte when the viewer is called, one when it
-// runs.
-enum Heard { Nothing, Called, Running };
 
 // Found at run time: without it the viewer says what is missing, not this program.
 struct X11 {
@@ -138,25 +136,33 @@ private:
     int m_place = 0;
 };
 
-// Until the viewer closes the other end: it has a window then, or has ended. A viewer that does not come to
-// run misses a library of this computer, and nobody else would say so.
-void showSign(int viewer) {
+// Until the viewer has a window or has ended; returns its last news. A viewer that does not come to run
+// misses a library of this computer, and nobody else would say so.
+char showSign(int viewer) {
+    char news = 0;
     Sign sign;
-    if (!sign.IsShown()) return;
+    if (!sign.IsShown()) return news;
     pollfd end = {viewer, POLLIN, 0};
-    int heard = Nothing;
-    for (int waited = 0; waited < longestMs; waited += stepMs) {
-        char told;
+    for (int waited = 0; waited < longestMs && news != ViewerIsShown; waited += stepMs) {
         if (poll(&end, 1, stepMs) == 0)
             sign.Step();
-        else if (read(viewer, &told, 1) == 1)
-            ++heard;
-        else
+        else if (read(viewer, &news, 1) != 1)
             break;
     }
-    if (heard != Called) return;
+    if (news != ViewerIsCalled) return news;
     sign.Show(failurePicture);
     for (int waited = 0; waited < longestMs && sign.Answer(); waited += stepMs) poll(nullptr, 0, stepMs);
+    return news;
+}
+
+// A viewer that was killed has left its folder, with pictures of the patient. Another one knows it, and what
+// others use.
+void clearUp(int viewer, char news, const char* program) {
+    while (read(viewer, &news, 1) == 1) {
+    }
+    if (news != ViewerIsRunning && news != ViewerIsShown) return;
+    setenv(clearsUp, "", 1);
+    execl(program, program, nullptr);
 }
 
 // Into the computer's memory, from where the viewer takes them. By itself it would go back and forth between
@@ -180,9 +186,10 @@ void readInOrder(const char* folder) {
 }  // namespace
 
 int main(int, char** arguments) {
-    char path[PATH_MAX + 32] = {};
-    if (readlink("/proc/self/exe", path, PATH_MAX) <= 0) return 1;
-    std::strcpy(std::strrchr(path, '/'), "/Library");
+    char folder[PATH_MAX + 32] = {}, program[PATH_MAX + 64];
+    if (readlink("/proc/self/exe", folder, PATH_MAX) <= 0) return 1;
+    std::strcpy(std::strrchr(folder, '/'), "/Library");
+    std::snprintf(program, sizeof program, "%s/Viewer", folder);
 
     int ends[2], sign = -1;
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0) {
@@ -190,7 +197,8 @@ int main(int, char** arguments) {
         const pid_t child = fork();
         if (child == 0) {
             close(ends[1]);
-            if (fork() == 0) showSign(ends[0]);
+            setsid();  // what ends the viewer with its terminal does not end this one
+            if (fork() == 0) clearUp(ends[0], showSign(ends[0]), program);
             _exit(0);
         }
         if (child > 0) waitpid(child, nullptr, 0);
@@ -200,10 +208,9 @@ int main(int, char** arguments) {
         std::snprintf(number, sizeof number, "%d", sign);
         setenv("PELLAM_SIGN", number, 1);
     }
-    readInOrder(path);
-    if (sign >= 0) send(sign, "", 1, MSG_NOSIGNAL);
-    std::strcat(path, "/Viewer");
-    execv(path, arguments);
-    std::perror(path);
+    readInOrder(folder);
+    if (sign >= 0) send(sign, &ViewerIsCalled, 1, MSG_NOSIGNAL);
+    execv(program, arguments);
+    std::perror(program);
     return 1;
 }

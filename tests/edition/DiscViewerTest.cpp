@@ -83,13 +83,13 @@ protected:
 
 }  // namespace
 
-TEST_F(DiscViewer, LeavesNothingOnTheMachineAlsoAfterItWasKilled) {
+TEST_F(DiscViewer, LeavesNothingOnTheMachineAlsoWhenItIsKilled) {
     QProcess killed;
     Start(killed);
     EXPECT_TRUE(Left("*.dcm").isEmpty() && Left("I1").isEmpty()) << "images stay on the disc";
     killed.kill();
     ASSERT_TRUE(killed.waitForFinished(60000));
-    EXPECT_FALSE(Left().isEmpty());
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Left().isEmpty(); }, 60000)) << "its starter clears up";
 
     QProcess viewer;
     Start(viewer);

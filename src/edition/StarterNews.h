@@ -1,0 +1,8 @@
+#pragma once
+
+/// What the disc viewer's starter hears, a byte each, over the socket that PELLAM_SIGN names. It closes when
+/// the viewer's process ends.
+constexpr char ViewerIsCalled = 1, ViewerIsRunning = 2, ViewerIsShown = 3, ViewerHasClearedUp = 4;
+
+/// Set for a viewer that only removes what a killed one has left.
+constexpr char clearsUp[] = "PELLAM_CLEARS_UP";
