@@ -103,24 +103,21 @@ bool write(QWidget* owner, const QString& file, const QByteArray& content) {
 }  // namespace
 
 QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout layout, int dpi) {
-    const QRectF sheet = layout.fullRectPixels(dpi);
-    layout.setMode(QPageLayout::StandardMode);  // that of full pages knows no edge
-    layout.setMargins(layout.minimumMargins());
-    const QRectF reached = layout.paintRectPixels(dpi);
-    const double slack = dpi / 50.0;  // half a millimetre: A4 is not the same to everybody
-    const auto fitted = [&](const QRectF& room) {
-        QSizeF size = inches * dpi;
-        if (size.width() > room.width() + slack || size.height() > room.height() + slack)
-            size.scale(room.size(), Qt::KeepAspectRatio);
+    const auto centred = [](const QSizeF& size, const QRectF& room) {
         QRectF place(QPointF(0, 0), size);
         place.moveCenter(room.center());
         return place;
     };
-    const QRectF place = fitted(sheet);
+    const QSizeF size = inches * dpi;
+    const QRectF place = centred(size, layout.fullRectPixels(dpi));
+    layout.setMode(QPageLayout::StandardMode);  // that of full pages knows no edge
+    layout.setMargins(layout.minimumMargins());
+    const QRectF reached = layout.paintRectPixels(dpi);
     const QRectF ink = inkOf(picture);
     const double unit = place.width() / picture.width();
     const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
-    return reached.adjusted(-1, -1, 1, 1).contains(drawn) || ink.isEmpty() ? place : fitted(reached);
+    if (ink.isEmpty() || reached.adjusted(-1, -1, 1, 1).contains(drawn)) return place;
+    return centred(size.scaled(reached.size(), Qt::KeepAspectRatio), reached);
 }
 
 TPDFiumViewer::TPDFiumViewer(QWidget* parent)

@@ -937,8 +937,11 @@ TEST(PdfPages, ArePrintedInTheirSizeUnlessThePrinterCannotReachWhatIsDrawn) {
     const QSizeF inches(210 / 25.4, 297 / 25.4);
     QImage page(210, 297, QImage::Format_RGB32);
     page.fill(Qt::white);
-    page.setPixelColor(7, 100, Qt::black);
+    page.setPixelColor(9, 100, Qt::black);
     EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 2480, 2);
+    const QSizeF letter(8.5, 11);
+    EXPECT_NEAR(PlaceOnSheet(page, letter, wholeSheet, 300).width(), 8.5 * 300, 2)
+        << "wider, but empty there";
     page.setPixelColor(2, 100, Qt::black);
     EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 200 / 25.4 * 300, 2);
 }
