@@ -211,9 +211,13 @@ TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
     mail.text += "<b>Friday</b>";
     text.ShowMail(mail);
     EXPECT_EQ(text.toPlainText().trimmed(), "Friday");
-    mail.text = "<b>Monday</b>" + QString("<i>x</i>").repeated(9000);
+    mail.text =
+        "<STYLE>p {color: red}</STYLE><p><b>Monday</b></p><table><tr><td>9:00</td></tr></table>Yours<br/>" +
+        QString("<i>x</i>").repeated(9000);
     text.ShowMail(mail);
-    EXPECT_TRUE(text.toPlainText().contains("Monday"));
+    EXPECT_TRUE(text.toPlainText().trimmed().startsWith("Monday"))
+        << text.toPlainText().left(99).toStdString();
+    EXPECT_EQ(text.toPlainText().count('\n'), 3) << text.toPlainText().left(99).toStdString();
 }
 
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {

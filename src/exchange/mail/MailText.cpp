@@ -21,13 +21,17 @@ int depthOfTables(const QTextFrame* frame) {
 QString TextOfHeavyPage(QString page) {
     const bool hasManyTags = page.count('<') > mostTags;
     if (hasManyTags) {
-        static const QRegularExpression tags("<[^>]*>");
-        page.replace(tags, " ");
+        constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
+        static const QRegularExpression lineEnds("<(?:br|/p|/div|/tr|/li|/h[1-6])\\b[^>]*>", anyCase);
+        static const QRegularExpression others("<style\\b(?:[^<]++|<(?!/style))*+|<(?!br>)[^>]*>", anyCase);
+        page.replace(lineEnds, "<br>").replace(others, " ");
     }
     QTextDocument document;
     document.setHtml(page);
-    return hasManyTags || depthOfTables(document.rootFrame()) > deepestTable ? document.toPlainText()
-                                                                             : QString();
+    static const QRegularExpression emptyLines("\\n\\s*\\n");
+    return hasManyTags || depthOfTables(document.rootFrame()) > deepestTable
+               ? document.toPlainText().replace(emptyLines, "\n\n")
+               : QString();
 }
 
 }  // namespace
