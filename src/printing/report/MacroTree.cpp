@@ -90,26 +90,11 @@ private:
 
     // Texts are returned, a block of bytes is taken for the nodes, all else is passed over.
     QString ReadValue() {
-        switch (const int type = Take<quint8>()) {
-            case 0:
-            case 8:
-            case 9:
-            case 13:
-                return {};
-            case 2:
-                return TakeBytes(1), QString();
-            case 3:
-                return TakeBytes(2), QString();
-            case 4:
-            case 15:
-                return TakeBytes(4), QString();
-            case 5:
-                return TakeBytes(10), QString();
-            case 16:
-            case 17:
-            case 19:
-            case 21:
-                return TakeBytes(8), QString();
+        static const QHash<int, int> sizes{{0, 0},  {2, 1},  {3, 2},  {4, 4},  {5, 10}, {8, 0}, {9, 0},
+                                           {13, 0}, {15, 4}, {16, 8}, {17, 8}, {19, 8}, {21, 8}};
+        const int type = Take<quint8>();
+        if (sizes.contains(type)) return TakeBytes(sizes[type]), QString();
+        switch (type) {
             case 6:
             case 7:
                 return TakeName();

@@ -4,27 +4,20 @@
 #include <QCheckBox>
 #include <QClipboard>
 #include <QCloseEvent>
-#include <QComboBox>
 #include <QEventLoop>
 #include <QFile>
 #include <QHBoxLayout>
-#include <QMenu>
-#include <QMimeData>
 #include <QScreen>
 #include <QSpinBox>
 #include <QSplitter>
 #include <QTemporaryDir>
 #include <QTimer>
-#include <QToolButton>
-#include <QTreeView>
 
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Error.h"
 #include "core/FolderContents.h"
-#include "core/IniFile.h"
 #include "core/LocalSettings.h"
-#include "core/Texts.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "database/NewObjects.h"
@@ -40,80 +33,27 @@
 #include "network/SendFiles.h"
 #include "picture/StudyCaption.h"
 #include "printing/PrintPreviewForm.h"
-#include "printing/report/MacroTree.h"
+#include "printing/report/IconButton.h"
 #include "printing/report/ReportDraft.h"
-#include "printing/report/ReportPresetsForm.h"
+#include "printing/report/ReportEdit.h"
+#include "printing/report/ReportNames.h"
+#include "printing/report/TextModules.h"
 #include "ui/Busy.h"
 #include "ui/DialogParts.h"
-#include "ui/Icons.h"
-#include "ui/Lists.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/FoldPanel.h"
-#include "ui/controls/TextEdit.h"
-#include "ui/dialogs/TextQuery.h"
 #include "ui/language/AgeText.h"
 #include "ui/language/Language.h"
 
 namespace {
 
 constexpr int lookAgainMs = 2000, keepAfterMs = 1000;
-constexpr const char* sections[] = {"cbObserver", "cbVerPhysician", "cbInstitution"};
-const QString ownSection = QStringLiteral("Report");
 constexpr const char *textNames[] = {"memTec", "memObservation", "memConclusion"},
                      *panelNames[] = {"pnTechnique", "pnObservation", "pnSummary"},
                      *panelCaptions[] = {"Technique", "Observation", "Summary"};
 
 QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
-}
-
-QToolButton* iconButton(const char* name, const char* icon, const QString& hint) {
-    auto* button = new QToolButton;
-    button->setObjectName(name);
-    button->setIcon(NyIcon(icon));
-    button->setToolTip(hint);
-    button->setAccessibleName(hint);
-    button->setAutoRaise(true);
-    return button;
-}
-
-// It becomes words or sentences of its own: a blank parts it from those beside it where none stands yet.
-void insertModule(TTextEdit& edit, QString module) {
-    const auto ends = [](QChar c) { return c.isLetterOrNumber() || QStringLiteral(".,;:!?)%").contains(c); };
-    const auto begins = [](QChar c) { return c.isLetterOrNumber() || c == '('; };
-    if (module.isEmpty()) return;
-    const QTextCursor caret = edit.textCursor();
-    const auto letter = [&](int position) { return edit.document()->characterAt(position); };
-    if (ends(letter(caret.selectionStart() - 1)) && begins(module.front())) module.prepend(' ');
-    if (ends(module.back()) && begins(letter(caret.selectionEnd()))) module.append(' ');
-    edit.insertPlainText(module);
-}
-
-// A module replaces what is selected, or goes to the caret, wherever it is dropped.
-class ReportEdit : public TTextEdit {
-protected:
-    // The viewer sends what is typed there, also when the text has been folded away: it is seen again.
-    bool event(QEvent* event) override {
-        const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
-        for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
-            if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
-        return TTextEdit::event(event);
-    }
-    void dropEvent(QDropEvent* event) override {
-        if (isReadOnly()) return;
-        insertModule(*this, event->mimeData()->text());
-        event->acceptProposedAction();
-        // The base class ends its own drag state, without another text.
-        QMimeData nothing;
-        QDropEvent end(event->position(), event->possibleActions(), &nothing, event->buttons(),
-                       event->modifiers());
-        TTextEdit::dropEvent(&end);
-        setFocus();
-    }
-};
-
-QString listFile() {
-    return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "StructuredReport.ini";
 }
 
 // An object that names patient and study: a report only when there is nothing else.
@@ -147,7 +87,8 @@ const QScreen* screenForReport(const QWidget* pictures) {
 TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     : TNyForm(AOwner),
       m_host(host),
-      m_macros(new MacroTree(this)),
+      m_names(new ReportNames),
+      m_modules(new TextModules),
       tmAssignNewDCMObject(new QTimer(this)),
       m_keepSoon(new QTimer(this)) {
     setWindowTitle("Report");
@@ -158,7 +99,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     m_body = new QSplitter(Qt::Horizontal);
     m_body->setChildrenCollapsible(false);
     m_body->addWidget(MakeTexts());
-    m_body->addWidget(MakeModules());
+    m_body->addWidget(m_modules);
     m_body->setStretchFactor(0, 1);
     m_body->setSizes({930, 280});
     auto* layout = new QVBoxLayout(this);
@@ -168,19 +109,21 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     layout->addWidget(MakeLine());
     layout->addWidget(m_body, 1);
     layout->addWidget(MakeLine());
-    layout->addLayout(MakeNames());
+    layout->addWidget(m_names);
     layout->addWidget(MakeLine());
     layout->addLayout(MakeStatus());
     OrderKeys();
+    connect(m_names, &ReportNames::Changed, this, &TReportWriterForm::ContentChanged);
+    connect(m_modules, &TextModules::Chosen, this,
+            [this](const QString& module) { m_lastText->InsertModule(module); });
     connect(tmAssignNewDCMObject, &QTimer::timeout, this, &TReportWriterForm::AssignNewDCMObjectTimer);
     m_keepSoon->setSingleShot(true);
     connect(m_keepSoon, &QTimer::timeout, this, &TReportWriterForm::KeepDraft);
     m_lastText = m_texts[1];
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        for (TTextEdit* edit : m_texts)
+        for (ReportEdit* edit : m_texts)
             if (edit == now) m_lastText = edit;
     });
-    LoadContentOfBoxes();
     UpdateLanguage();
     FormCreate();
     const int size = GetInfo()->GetAdditionalSettings()->ReportFontSize;
@@ -253,8 +196,8 @@ void TReportWriterForm::SaveWindowState() {
 // text folds nothing away.
 void TReportWriterForm::OrderKeys() {
     QWidgetList order(m_texts.begin(), m_texts.end());
-    for (const PickList& list : m_names) order << list.box;
-    order << chkComplete << chkVerified << btnApprove << btnSaveClose << m_moduleView << seFontSize;
+    for (QComboBox* name : m_names->Fields()) order << name;
+    order << chkComplete << chkVerified << btnApprove << btnSaveClose << m_modules->Tree() << seFontSize;
     for (qsizetype i = 1; i < order.size(); ++i) setTabOrder(order[i - 1], order[i]);
 }
 
@@ -276,8 +219,8 @@ QWidget* TReportWriterForm::MakeHeader() {
     seFontSize->setObjectName("seFontSize");
     seFontSize->setRange(1, 100);
     connect(seFontSize, &QSpinBox::valueChanged, this, &TReportWriterForm::ApplyFontSize);
-    auto* copy = iconButton("btnClipboard", "copy", text("ReportCopy", "Copy text to clipboard"));
-    btnPrint = iconButton("btnPrint", "print", text("ReportPrint", "Transfer to print manager"));
+    auto* copy = MakeIconButton("btnClipboard", "copy", text("ReportCopy", "Copy text to clipboard"));
+    btnPrint = MakeIconButton("btnPrint", "print", text("ReportPrint", "Transfer to print manager"));
     connect(copy, &QToolButton::clicked, this, &TReportWriterForm::btnClipboardClick);
     connect(btnPrint, &QToolButton::clicked, this, &TReportWriterForm::btnPrintClick);
 
@@ -331,78 +274,6 @@ QWidget* TReportWriterForm::MakeTexts() {
     return texts;
 }
 
-QWidget* TReportWriterForm::MakeModules() {
-    m_moduleView = new QTreeView;
-    m_moduleView->setObjectName("MacroTree");
-    m_moduleView->setModel(m_macros);
-    SetUpTree(m_moduleView);
-    m_moduleView->setHeaderHidden(true);
-    m_moduleView->setDragEnabled(true);
-    m_moduleView->setContextMenuPolicy(Qt::CustomContextMenu);
-    SetEmptyText(m_moduleView, text("NoTextModules", "No text modules"));
-    connect(m_moduleView, &QWidget::customContextMenuRequested, this, &TReportWriterForm::ShowModuleMenu);
-    connect(m_moduleView, &QAbstractItemView::activated, this, &TReportWriterForm::InsertModule);
-    auto* menu = iconButton("btnMacroMenu", "menu", text("ModuleMenu", "Change the text modules"));
-    connect(menu, &QToolButton::clicked, this, [this, menu] {
-        ShowModuleMenu(m_moduleView->viewport()->mapFromGlobal(menu->mapToGlobal(menu->rect().bottomLeft())));
-    });
-    m_modules = new TFoldPanel(TFoldOrientation::foHorizontal);
-    m_modules->setObjectName("pnMacros");
-    auto* layout = new QVBoxLayout(m_modules->ContentsWidget());
-    layout->setContentsMargins(0, 0, 0, 0);
-    auto* head = new QHBoxLayout;
-    head->setContentsMargins(6, 0, 0, 0);
-    head->addWidget(MakeLabel("heading", "Text modules", "lbTextModules"), 1);
-    head->addWidget(menu);
-    layout->addLayout(head);
-    layout->addWidget(m_moduleView, 1);
-    QLabel* hint =
-        MakeLabel("note", "Drag a text module into one of the texts, or press Enter on it.", "lbDrag");
-    hint->setWordWrap(true);
-    hint->setMargin(6);
-    layout->addWidget(hint);
-    m_modules->SetLastDim(280);
-    return m_modules;
-}
-
-TReportWriterForm::PickList TReportWriterForm::MakePickList(const char* section) {
-    PickList list{new QComboBox, iconButton("", "add", text("ReportKeepName", "Keep this name in the list")),
-                  iconButton("", "remove", text("ReportForgetName", "Take this name from the list"))};
-    list.box->setObjectName(section);
-    list.box->setProperty("translated", false);
-    list.box->setEditable(true);
-    list.box->setInsertPolicy(QComboBox::NoInsert);
-    list.box->setMaxVisibleItems(30);
-    list.box->model()->sort(0);
-    connect(list.box, &QComboBox::editTextChanged, this, &TReportWriterForm::ContentChanged);
-    connect(list.add, &QToolButton::clicked, this, [this, list] { ComboBoxAddClick(list); });
-    connect(list.remove, &QToolButton::clicked, this, [this, list] { ComboBoxRemoveClick(list); });
-    return list;
-}
-
-QLayout* TReportWriterForm::MakeNames() {
-    constexpr const char *labels[] = {"lbObserver", "lbVerifier", "lbInstitution"},
-                         *captions[] = {"Observer", "Verifier", "Institution"};
-    auto* row = new QHBoxLayout;
-    row->setSpacing(16);
-    for (size_t i = 0; i < m_names.size(); ++i) {
-        m_names[i] = MakePickList(sections[i]);
-        auto* field = new QHBoxLayout;
-        field->setSpacing(4);
-        field->addLayout(MakeField(labels[i], captions[i], m_names[i].box), 1);
-        field->addWidget(m_names[i].add, 0, Qt::AlignBottom);
-        field->addWidget(m_names[i].remove, 0, Qt::AlignBottom);
-        row->addLayout(field, 1);
-    }
-    m_missing = MakeLabel("danger");
-    m_missing->hide();
-    auto* layout = new QVBoxLayout;
-    layout->setContentsMargins(16, 12, 16, 12);
-    layout->addLayout(row);
-    layout->addWidget(m_missing);
-    return layout;
-}
-
 QLayout* TReportWriterForm::MakeStatus() {
     chkComplete = new QCheckBox("Complete");
     chkComplete->setObjectName("chkComplete");
@@ -445,11 +316,9 @@ void TReportWriterForm::ShowReport() {
     m_base.clear();
     m_stored = m_began = {};
     SetEditable(true);
-    SetText(NewText());
+    SetText(ReportNames::OfUser());
     UpdateDisplayedPatientData();
-    m_macros->Load(GetInfo()->CommonAppDataDir() + "ReportPresets.xml",
-                   GetInfo()->InstallDir() + "ReportPresets.cfg");
-    XMLTreeChanged = false;
+    m_modules->Load();
     const bool hasBase = FindBaseObject();
     m_isDraft = TakeDraft();
     if (!hasBase)
@@ -604,52 +473,28 @@ void TReportWriterForm::resizeEvent(QResizeEvent* event) {
 // --- the texts ---
 
 void TReportWriterForm::SetText(const ReportText& value) {
-    const QSignalBlocker quiet[] = {QSignalBlocker(m_texts[0]), QSignalBlocker(m_texts[1]),
-                                    QSignalBlocker(m_texts[2])};
     m_texts[0]->setPlainText(value.technique);
     m_texts[1]->setPlainText(value.observation);
     m_texts[2]->setPlainText(value.summary);
     for (TTextEdit* edit : m_texts) edit->moveCursor(QTextCursor::End);  // to write on
-    m_names[0].box->setEditText(value.observer);
-    m_names[1].box->setEditText(value.verifier);
-    m_names[2].box->setEditText(value.institution);
+    m_names->SetNames(value);
     chkComplete->setChecked(value.isComplete);
     chkVerified->setChecked(value.isVerified);
     ContentChanged();
 }
 
-// The verifier is not among what the user finds again: that name signs, and computers are shared.
-ReportText TReportWriterForm::NewText() const {
-    const IniFile own(GetInfo()->GetPersonalIniPath());
-    ReportText text;
-    text.observer = own.ReadString(ownSection, sections[0]);
-    text.institution = own.ReadString(ownSection, sections[2]);
-    return text;
-}
-
-void TReportWriterForm::KeepNames() const {
-    if (m_writesOn) return;  // it may be a colleague's
-    IniFile own(GetInfo()->GetPersonalIniPath());
-    own.WriteString(ownSection, sections[0], m_stored.observer);
-    own.WriteString(ownSection, sections[2], m_stored.institution);
-    own.UpdateFile();
-}
-
 ReportText TReportWriterForm::Text() const {
-    return {m_texts[0]->toPlainText(),
-            m_texts[1]->toPlainText(),
-            m_texts[2]->toPlainText(),
-            m_names[0].box->currentText().trimmed(),
-            m_names[1].box->currentText().trimmed(),
-            m_names[2].box->currentText().trimmed(),
-            chkComplete->isChecked(),
-            chkVerified->isChecked()};
+    ReportText report = m_names->Names();
+    report.technique = m_texts[0]->toPlainText();
+    report.observation = m_texts[1]->toPlainText();
+    report.summary = m_texts[2]->toPlainText();
+    report.isComplete = chkComplete->isChecked();
+    report.isVerified = chkVerified->isChecked();
+    return report;
 }
 
 void TReportWriterForm::ContentChanged() {
-    m_missing->hide();
-    for (const PickList& list : m_names)
-        if (list.box) Mark(list.box, "marked", false);
+    m_names->ForgetMissing();
     if (isVisible() && !m_keepSoon->isActive()) m_keepSoon->start(keepAfterMs);
 }
 
@@ -667,11 +512,7 @@ void TReportWriterForm::SetEditable(bool editable) {
         edit->setReadOnly(!editable);
         Mark(edit, "locked", !editable);
     }
-    for (const PickList& list : m_names) {
-        list.box->setEnabled(editable);
-        list.add->setVisible(editable);
-        list.remove->setVisible(editable);
-    }
+    m_names->SetEditable(editable);
     for (QCheckBox* box : {chkComplete, chkVerified}) box->setEnabled(editable);
     ShowState();
 }
@@ -690,66 +531,11 @@ void TReportWriterForm::ShowState() {
 
 void TReportWriterForm::ApplyFontSize(int size) {
     for (QWidget* widget :
-         std::initializer_list<QWidget*>{m_texts[0], m_texts[1], m_texts[2], m_moduleView}) {
+         std::initializer_list<QWidget*>{m_texts[0], m_texts[1], m_texts[2], m_modules->Tree()}) {
         QFont font = widget->font();
         font.setPointSize(size);
         widget->setFont(font);
     }
-}
-
-// --- names ---
-
-void TReportWriterForm::LoadContentOfBoxes() {
-    IniFile file(listFile());
-    // Names of older installations go over before their file does.
-    QFile older(GetInfo()->InstallDir() + "ReportObservers.cfg");
-    if (older.open(QFile::ReadOnly)) {
-        for (const QString& name : DecodeFileText(older.readAll()).split('\n'))
-            if (!name.trimmed().isEmpty()) file.WriteString(sections[0], name.trimmed(), {});
-        if (file.UpdateFile()) older.remove();
-    }
-    for (size_t i = 0; i < m_names.size(); ++i) {
-        QStringList names = file.ReadSection(sections[i]);
-        names.sort(Qt::CaseInsensitive);
-        m_names[i].box->addItems(names);
-        m_names[i].box->setCurrentIndex(-1);
-    }
-}
-
-void TReportWriterForm::ComboBoxAddClick(const PickList& list) {
-    const QString name = list.box->currentText().trimmed();
-    if (name.isEmpty() || list.box->findText(name) >= 0) return;
-    IniFile file(listFile());
-    file.WriteString(list.box->objectName(), name, {});
-    if (file.UpdateFile()) list.box->addItem(name);
-}
-
-void TReportWriterForm::ComboBoxRemoveClick(const PickList& list) {
-    const int entry = list.box->findText(list.box->currentText().trimmed());
-    if (entry < 0) return;
-    IniFile file(listFile());
-    file.DeleteKey(list.box->objectName(), list.box->itemText(entry));
-    if (!file.UpdateFile()) return;
-    list.box->removeItem(entry);
-    list.box->setEditText({});
-}
-
-bool TReportWriterForm::NamesAreGiven() {
-    QComboBox* first = nullptr;
-    const size_t needed = chkVerified->isChecked() ? m_names.size() : 1;
-    for (size_t i = 0; i < needed; ++i) {
-        if (!m_names[i].box->currentText().trimmed().isEmpty()) continue;
-        Mark(m_names[i].box, "marked", true);
-        if (!first) first = m_names[i].box;
-    }
-    if (!first) return true;
-    m_missing->setText(
-        first == m_names[0].box
-            ? text("ReportNoObserver", "Please name the observer.")
-            : text("ReportNoVerifier", "A verified report names who verified it, and the institution."));
-    m_missing->show();
-    first->setFocus();
-    return false;
 }
 
 // --- storing ---
@@ -757,36 +543,37 @@ bool TReportWriterForm::NamesAreGiven() {
 void TReportWriterForm::btnSaveCloseClick() {
     if (!btnSaveClose->isEnabled()) return;
     if (m_writesOn && Text() == m_stored) return void(close());
-    if (NamesAreGiven()) Store(false);
+    if (m_names->AreGiven(chkVerified->isChecked())) Store(false);
 }
 
 void TReportWriterForm::btnApproveClick() {
-    if (!btnApprove->isEnabled()) return;
-    const bool wasComplete = chkComplete->isChecked(), wasVerified = chkVerified->isChecked();
+    if (!btnApprove->isEnabled() || !m_names->AreGiven(true)) return;
     chkComplete->setChecked(true);
     chkVerified->setChecked(true);
-    if (NamesAreGiven()) return Store(true);
-    const QSignalBlocker quiet[] = {QSignalBlocker(chkComplete),
-                                    QSignalBlocker(chkVerified)};  // the marks stay
-    chkComplete->setChecked(wasComplete);
-    chkVerified->setChecked(wasVerified);
+    Store(true);
+}
+
+// As it stands here, stored or not.
+ReportFile::Order TReportWriterForm::Order() const {
+    return {Text(),
+            m_base,
+            1,
+            "ISO_IR 192",
+            {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()},
+            m_writesOn,
+            {},
+            m_began};
 }
 
 void TReportWriterForm::Store(bool approve) {
     if (GetInfo()->GetAdditionalSettings()->CopyReportToClipboardOnSave) btnClipboardClick();
     m_isStoring = true;
     ShowState();
-    ReportFile::Order order{Text(),
-                            m_base,
-                            Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID),
-                            {},
-                            {},
-                            m_writesOn,
-                            ReportedStudy::Series(FStudyInfo.StudyInstanceUID),
-                            m_began};
+    ReportFile::Order order = Order();
+    order.seriesNumber = Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID);
+    order.series = ReportedStudy::Series(FStudyInfo.StudyInstanceUID);
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
         TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
-    for (size_t i = 0; i < m_panels.size(); ++i) order.captions[i] = m_panels[i]->Caption();
     StoreNewObject(
         this, [order](const QString& file) { ReportFile::Write(order, file); },
         [this, written = order.text, approve](const StoredObject& stored) {
@@ -821,7 +608,7 @@ void TReportWriterForm::Failed(const QString& reason, bool approve) {
 void TReportWriterForm::Stored(const QString& path, const ReportText& written, bool approve) {
     const bool isBeside = m_writesOn && path != m_base;
     m_stored = written;
-    KeepNames();
+    if (!m_writesOn) ReportNames::KeepForUser(written);  // a changed one may be a colleague's
     m_base = path;
     m_writesOn = !written.IsLocked();
     m_isStoring = false;
@@ -846,35 +633,28 @@ void TReportWriterForm::btnClipboardClick() {
                       text("ReportPatientID", "Patient ID:") + ' ' + FStudyInfo.PatientID,
                       text("ReportBirthDate", "Date Of Birth:") + ' ' + FormatDicomDate(FStudyInfo.PatientBD),
                       text("ReportStudyDate", "Study date:") + ' ' + FormatDicomDate(FStudyInfo.StudyDate)};
-    const QString captions[] = {text("ReportObserver", "Observer:"), text("ReportVerifier", "Verifier:"),
-                                text("ReportInstitution", "Institution:")};
-    for (size_t i = 0; i < m_names.size(); ++i)
-        if (const QString name = m_names[i].box->currentText(); !name.isEmpty())
-            lines << captions[i] + ' ' + name;
+    const ReportText report = Text();
+    const std::pair<QString, QString> names[] = {
+        {text("ReportObserver", "Observer:"), report.observer},
+        {text("ReportVerifier", "Verifier:"), report.verifier},
+        {text("ReportInstitution", "Institution:"), report.institution}};
+    for (const auto& [caption, name] : names)
+        if (!name.isEmpty()) lines << caption + ' ' + name;
     lines << QString();
     for (size_t i = 0; i < m_texts.size(); ++i)
         lines << QString() << m_panels[i]->Caption() + ':' << m_texts[i]->toPlainText();
     QApplication::clipboard()->setText(lines.join('\n'));
 }
 
-// The page is made of the text as it stands here, stored or not.
 void TReportWriterForm::btnPrintClick() {
-    if (!NamesAreGiven()) return;
+    if (!m_names->AreGiven(chkVerified->isChecked())) return;
     const QTemporaryDir folder(GetInfo()->TempDir() + "report");
     const QString report = folder.filePath("SR.dcm"), page = folder.filePath("SR.htm");
     PrintMaterial material;
     material.studies = {{FStudyInfo, {}}};
     material.shownStudy = FStudyInfo.StudyInstanceUID;
     try {
-        ReportFile::Write({Text(),
-                           m_base,
-                           1,
-                           "ISO_IR 192",
-                           {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()},
-                           m_writesOn,
-                           {},
-                           m_began},
-                          report);
+        ReportFile::Write(Order(), report);
         ConvertSRToHtmlFile(report, page, folder.path());
         QFile html(page);
         if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
@@ -890,75 +670,12 @@ void TReportWriterForm::btnPrintClick() {
     preview.ShowModal();
 }
 
-// --- text modules ---
-
-void TReportWriterForm::ShowModuleMenu(const QPoint& position) {
-    const bool isNode = m_moduleView->currentIndex().isValid();
-    QMenu menu(this);
-    const auto add = [&](const QString& caption, void (TReportWriterForm::*run)(), bool enabled) {
-        QAction* action = menu.addAction(caption);
-        action->setEnabled(enabled);
-        connect(action, &QAction::triggered, this, run);
-    };
-    add(text("ModuleNew", "New macro"), &TReportWriterForm::NewMacroAddClick, true);
-    add(text("ModuleChild", "New child node"), &TReportWriterForm::est1Click, isNode);
-    add(text("ModuleEdit", "Edit text data"), &TReportWriterForm::Addtextdata1Click, isNode);
-    add(text("ModuleDelete", "Delete node"), &TReportWriterForm::test21Click, isNode);
-    menu.exec(m_moduleView->viewport()->mapToGlobal(position));
-}
-
-// Closing tries once more, and tells when it fails.
-void TReportWriterForm::KeepModules() {
-    XMLTreeChanged = !m_macros->Save(GetInfo()->CommonAppDataDir() + "ReportPresets.xml");
-}
-
-void TReportWriterForm::NewMacroAddClick() {
-    const std::optional<QString> name = AskText(
-        this,
-        {.caption = text("ModuleNew", "New macro"), .label = text("ModuleName", "Node name"), .value = {}});
-    if (!name || name->trimmed().isEmpty()) return;
-    m_macros->appendRow(MacroTree::MakeNode(name->trimmed(), name->trimmed()));
-    KeepModules();
-}
-
-void TReportWriterForm::est1Click() {
-    TReportPresetsForm form(text("ModuleChild", "New child node"), text("NewTextModule", "New text module"),
-                            {}, true, this);
-    if (form.ShowModal() != QDialog::Accepted) return;
-    const QModelIndex parent = m_moduleView->currentIndex();
-    m_macros->itemFromIndex(parent)->appendRow(MacroTree::MakeNode(form.NodeName(), form.Text()));
-    m_moduleView->expand(parent);
-    KeepModules();
-}
-
-void TReportWriterForm::Addtextdata1Click() {
-    QStandardItem* node = m_macros->itemFromIndex(m_moduleView->currentIndex());
-    TReportPresetsForm form(text("ModuleEdit", "Edit text data"), node->text(),
-                            node->data(MacroTree::TextRole).toString(), false, this);
-    if (form.ShowModal() != QDialog::Accepted) return;
-    node->setText(form.NodeName());
-    node->setData(form.Text(), MacroTree::TextRole);
-    KeepModules();
-}
-
-void TReportWriterForm::test21Click() {
-    const QModelIndex node = m_moduleView->currentIndex();
-    m_macros->removeRow(node.row(), node.parent());
-    KeepModules();
-}
-
-// For the keyboard: into the text that was worked on last.
-void TReportWriterForm::InsertModule() {
-    if (!m_lastText->isReadOnly())
-        insertModule(*m_lastText, m_moduleView->currentIndex().data(MacroTree::TextRole).toString());
-}
-
 // --- end ---
 
 void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
-    if (isEnter && focusWidget() == m_moduleView) return;  // has inserted a module, and saves nothing
+    if (isEnter && focusWidget() == m_modules->Tree()) return;  // has inserted a module, and saves nothing
     if (event->key() == Qt::Key_Escape) return void(close());
     TNyForm::keyPressEvent(event);
 }
@@ -978,8 +695,7 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
                                         text("ReportFinishLater", "Finish later")}})
             : QMessageBox::Yes;
     if (answer != QMessageBox::Yes && answer != QMessageBox::Ignore) return event->ignore();
-    if (XMLTreeChanged) KeepModules();
-    if (XMLTreeChanged) {
+    if (!m_modules->Keep()) {
         ShowMessage(this, {.text = text("ModulesNotSaved", "The text modules could not be saved."),
                            .type = QMessageBox::Critical});
         return event->ignore();

@@ -8,17 +8,16 @@
 #include "printing/report/ReportFile.h"
 #include "ui/NyForm.h"
 
-class TTextEdit;
-class MacroTree;
 class QBoxLayout;
 class QCheckBox;
-class QComboBox;
 class QLabel;
 class QPushButton;
 class QSpinBox;
 class QSplitter;
 class QToolButton;
-class QTreeView;
+class ReportEdit;
+class ReportNames;
+class TextModules;
 class TFoldPanel;
 
 /// Here the physician writes the report of the study that the diagnostic window showed when it was opened. It
@@ -60,16 +59,9 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    struct PickList {
-        QComboBox* box;
-        QToolButton *add, *remove;
-    };
     QWidget* MakeHeader();
     QWidget* MakeTexts();
-    QWidget* MakeModules();
-    QLayout* MakeNames();
     QLayout* MakeStatus();
-    PickList MakePickList(const char* section);
 
     void UpdateDisplayedPatientData();
     void ArrangeTitle();
@@ -83,35 +75,21 @@ private:
     void LoadReport();
     void SetText(const ReportText& text);
     ReportText Text() const;
-    ReportText NewText() const;
-    void KeepNames() const;
     void ContentChanged();
     void KeepDraft();
     bool TakeDraft();
     void SetEditable(bool editable);
     void ShowState();
 
-    void LoadContentOfBoxes();
-    void ComboBoxAddClick(const PickList& list);
-    void ComboBoxRemoveClick(const PickList& list);
-
-    bool NamesAreGiven();
     void btnSaveCloseClick();
     void btnApproveClick();
+    ReportFile::Order Order() const;
     void Store(bool approve);
     void Failed(const QString& reason, bool approve);
     void Stored(const QString& path, const ReportText& written, bool approve);
     void btnClipboardClick();
     void btnPrintClick();
     void ApplyFontSize(int size);
-
-    void ShowModuleMenu(const QPoint& position);
-    void KeepModules();
-    void NewMacroAddClick();
-    void est1Click();
-    void Addtextdata1Click();
-    void test21Click();
-    void InsertModule();
 
     IReportedStudy& m_host;
     TStudyInfo FStudyInfo;
@@ -121,21 +99,19 @@ private:
     ReportText m_stored;      ///< what needs no saving
     ReportText m_began;       ///< the same as the file gives it back
     bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
-    bool m_wasShown = false, m_isEditable = true, m_isStoring = false, XMLTreeChanged = false;
+    bool m_wasShown = false, m_isEditable = true, m_isStoring = false;
 
-    QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state, *m_missing;
-    std::array<TTextEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
-    TTextEdit* m_lastText;                ///< that had the focus
+    QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state;
+    std::array<ReportEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
+    ReportEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
     QBoxLayout* m_title;
     QSplitter *m_body, *m_rows;
-    std::array<PickList, 3> m_names{};  ///< observer, verifier, institution
+    ReportNames* m_names;
+    TextModules* m_modules;
     QSpinBox* seFontSize;
     QCheckBox *chkComplete, *chkVerified;
     QPushButton *btnApprove, *btnSaveClose;
     QToolButton* btnPrint;
-    TFoldPanel* m_modules;
-    QTreeView* m_moduleView;
-    MacroTree* m_macros;
     QTimer *tmAssignNewDCMObject, *m_keepSoon;
 };

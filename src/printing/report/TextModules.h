@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ui/controls/FoldPanel.h"
+
+class MacroTree;
+class QTreeView;
+
+/// The practice's text modules beside the report, to be inserted, dragged and changed.
+class TextModules : public TFoldPanel {
+    Q_OBJECT
+public:
+    TextModules();
+
+    void Load();
+    /// Each change is stored at once; what could not be is tried once more. False when it fails again.
+    bool Keep();
+    /// Has the keys and the font.
+    QWidget* Tree() const;
+
+signals:
+    void Chosen(const QString& text);
+
+private:
+    void ShowMenu(const QPoint& position);
+    void Add();
+    void AddBelow();
+    void Change();
+    void Remove();
+    void Store();
+
+    MacroTree* m_modules;
+    QTreeView* m_tree;
+    bool m_isStored = true;
+};
