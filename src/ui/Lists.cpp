@@ -76,9 +76,9 @@ void SetUpTable(QTableView* table) {
 }
 
 void SetUpTree(QTreeView* tree) {
-    tree->ensurePolished();  // else rows keep the height that they had before the sheet
+    tree->setUniformRowHeights(true);  // before rows are laid out, else they have no height
+    tree->ensurePolished();            // else they keep the one that they had before the sheet
     setUp(tree, tree->header());
-    tree->setUniformRowHeights(true);
 }
 
 void SetEmptyText(QAbstractItemView* view, const QString& text) {
