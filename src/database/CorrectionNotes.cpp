@@ -14,6 +14,8 @@
 
 #include "core/Files.h"
 #include "database/DatabaseFile.h"
+#include "database/HeaderClass.h"
+#include "database/PatientDifferences.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
@@ -24,11 +26,14 @@ namespace {
 constexpr char fileName[] = ".corrected";
 
 // Salted with the study that the object names: nobody can look a name up in a list.
-QString hashOf(const TdcmHdrObj& header, TTagArray tag) {
-    const QString text = StripTrailingCarets(header.ReadTagValue(tag)).toUpper();
+QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     const QString salted =
-        header.ReadTagValue(Tag::StudyInstanceUID) + '\n' + QString::number(tag.Element) + '\n' + text;
+        study + '\n' + QString::number(tag.Element) + '\n' + StripTrailingCarets(text).toUpper();
     return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
+}
+
+QString hashOf(const TdcmHdrObj& header, TTagArray tag) {
+    return hashOf(header.ReadTagValue(Tag::StudyInstanceUID), tag, header.ReadTagValue(tag));
 }
 
 QJsonArray toJson(const QSet<QString>& texts) {
@@ -48,12 +53,15 @@ struct Entry {
     bool isAnonymous = false, keepsDocuments = false;
     QString otherPerson;  // of an anonymous study: the name of all but the patient
 
-    bool Knows(const TdcmHdrObj& header) const {
-        const bool name = known.contains(hashOf(header, Tag::PatientName)),
-                   id = known.contains(hashOf(header, Tag::PatientID));
+    bool Knows(const QString& study, const QString& patientName, const QString& patientId) const {
+        const bool name = known.contains(hashOf(study, Tag::PatientName, patientName)),
+                   id = known.contains(hashOf(study, Tag::PatientID, patientId));
         if (!isAnonymous) return name && id;
-        return (name && !header.ReadTagValue(Tag::PatientName).isEmpty()) ||
-               (id && !header.ReadTagValue(Tag::PatientID).isEmpty());
+        return (name && !patientName.isEmpty()) || (id && !patientId.isEmpty());
+    }
+    bool Knows(const TdcmHdrObj& header) const {
+        return Knows(header.ReadTagValue(Tag::StudyInstanceUID), header.ReadTagValue(Tag::PatientName),
+                     header.ReadTagValue(Tag::PatientID));
     }
     bool IsMetBy(const TdcmHdrObj& header) const {
         for (auto value = values.begin(); value != values.end(); ++value)
@@ -248,6 +256,18 @@ bool CorrectionNotes::Keep(const QString& file) const {
     const TdcmHdrObj header(file);
     return header.ReadTagValue(Tag::PatientName) == entry.values[Tag::PatientName] &&
            header.ReadTagValue(Tag::PatientID) == entry.values[Tag::PatientID];
+}
+
+bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
+    const QString& uid = study.StudyInstanceUID;
+    QDirIterator files(m_box.studyFolder(uid), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+    if (!files.hasNext()) return false;
+    const QString file = files.next();
+    TStudyInfo stored;
+    return THeaderClass().ReadObjectHeader(file, stored) && PatientDifferences(study, stored) > 1 &&
+           !read(NoteOf(uid))
+                .Of(m_box.uidsOf(file).series)
+                .Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
 }
 
 QString CorrectionNotes::SeriesNow(const QString& study, const QString& series) const {

@@ -36,6 +36,10 @@ public:
     /// Whether a stored file stays whatever comes: it was made anonymous, or changed by itself.
     bool Keep(const QString& file) const;
 
+    /// Whether what is stored of a study is that of another patient, whom no correction explains: an archive
+    /// for research can have a copy without names, under the same UIDs.
+    bool IsOthers(const TStudyInfo& study) const;
+
     /// The UID that a series of this study has now: a correction can have given it another one.
     QString SeriesNow(const QString& study, const QString& series) const;
 

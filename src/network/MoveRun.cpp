@@ -1,5 +1,7 @@
 #include "network/MoveRun.h"
 
+#include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/PartialStudies.h"
 #include "network/StudyComparison.h"
 
@@ -85,6 +87,11 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
     if (row.Server.isEmpty() || (!parts && row.Local && !m_job.AlwaysReload)) return;
     const QStringList ticked = tickedSeries(row);
     const bool isHere = parts && !parts->ImagesHere(row.StudyInstanceUID).isEmpty();
+    // Its images would take the places of the stored ones.
+    if (isHere && CorrectionNotes(Archive::Instance().Box(), {}).IsOthers(row))
+        return Fail("retrieve refused for " + LogName(row),
+                    {row.StudyInstanceUID, DisplayName(row),
+                     "Stored here as another patient's; delete it here first"});
     const std::optional<StudyPart> part = parts ? parts->Find(row.StudyInstanceUID) : std::nullopt;
     bool areKnown = hasKnownSeries(row);
     if (isHere || (ticked.isEmpty() && !m_job.NoFindBeforeMove)) {

@@ -1527,6 +1527,33 @@ TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpene
     EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().isEmpty());
 }
 
+// Research archives keep copies without names, and the UIDs of their originals.
+TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
+    Phantom original(Phantom::CT);
+    original.patientName = "Holm^Ida";
+    original.patientId = "77";
+    original.slices = 3;
+    for (const QString& file : original.write(installation.path("original")))
+        ASSERT_NE(ImportFileToDatabase(file, false), "");
+    Phantom copy = original;
+    copy.patientName = "Pseudonym^1";
+    copy.patientId = "R1";
+    copy.slices = 5;
+    Send(copy.write(installation.path("copy")), archive->port());
+    Type("edPatientName", "P");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::No);
+    List().TickAll(true);
+    form->Opening()->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
+    ASSERT_TRUE(until([&] { return !answers.Details().isEmpty(); }));
+    EXPECT_TRUE(answers.Details().last().contains("Stored here as another patient's"))
+        << answers.Details().last().toStdString();
+    for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
+        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
+    EXPECT_EQ(Archive::Instance().Row(original.studyUid)->PatientName, "Holm, Ida");
+}
+
 TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
     ProvideWork(*form);
     Find({"P1"});
