@@ -214,8 +214,8 @@ void PrintJob::Retry(bool again) {
 }
 
 void PrintJob::PrintPaper() {
-    emit Progress(m_count, 95);
     m_isPrinting = true;
+    emit Progress(m_count, 95);
     QStringList files;
     for (int page = 0; page < m_count; ++page) files << PageFile(page);
     RunInBackground(

@@ -45,6 +45,8 @@ public:
     void Start();
     /// The page under way is finished or given up, then Finished comes.
     void Cancel();
+    /// The paper comes out by now, whatever is done.
+    bool IsPrinting() const { return m_isPrinting; }
     /// The page under way, counted from 1.
     int Page() const { return std::min(m_page + 1, m_count); }
     /// The answer to SendFailed. After a film that may be exposed the others come all the same.

@@ -508,6 +508,7 @@ void TPrintPreviewForm::PrintBtnClick() {
         const QString text = TNyLocalize::Localize("PrintProgress", "Printing Page %s - %s%");
         m_progressText->setText(FillPlaceholders(text, {QString::number(page), QString::number(percent)}));
         m_progress->setValue(percent);
+        if (m_job->IsPrinting()) btnCancel->setEnabled(false);
     });
     connect(m_job, &PrintJob::SendFailed, this,
             [this, name = target.name](int page, const QString& reason, bool mayBeExposed) {
@@ -532,8 +533,7 @@ void TPrintPreviewForm::PrintBtnClick() {
 
 void TPrintPreviewForm::JobEnded(const QString& problem) {
     const QString page = m_job ? pageName(m_job->Page()) + "\n" : QString();
-    if (m_job) m_job->deleteLater();
-    m_job = nullptr;
+    delete std::exchange(m_job, nullptr);  // with its pages, before a message waits for somebody
     ProcessPanel->hide();
     for (QWidget* part : QWidgetList{m_options, m_view}) part->setEnabled(true);
     EnableControls();
