@@ -1,6 +1,7 @@
 #include "exchange/disc/DiscProject.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QImage>
 #include <QImageReader>
 #include <QPainter>
@@ -48,6 +49,18 @@ int framesOf(const TImageInfo& image) {
 QString documentEnding(const QString& sopClassUid) {
     if (sopClassUid == pdfDocument) return ".PDF";
     return kindOfObject(sopClassUid) == ObjectKind::Report ? ".HTM" : QString();
+}
+
+/// What is stored is its owner's alone, what lies on a disc is for whoever gets the disc.
+void openToAll(const QString& folder) {
+    QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
+    while (entries.hasNext()) {
+        const QFileInfo entry(entries.next());
+        QFile::Permissions wanted =
+            entry.permissions() | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther;
+        if (wanted & QFile::ExeOwner) wanted |= QFile::ExeGroup | QFile::ExeOther;
+        QFile::setPermissions(entry.filePath(), wanted);
+    }
 }
 
 /// The highest number of a study in a project; gaps stay.
@@ -156,6 +169,7 @@ DiscOutcome DiscProject::Create() {
         m_outcome.hasDirectory = m_directory->WriteToFile(m_work + "DICOMDIR");
         Step(1);
         if (m_outcome.hasDirectory) {
+            openToAll(m_work);
             m_folder.Finish();
             Verify();
         } else {
@@ -366,8 +380,6 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         QFile::remove(target);
         return;
     }
-    // A stored image is its owner's alone, one on a disc is for whoever gets the disc.
-    QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
     List(header, path, modality);
 }
 

@@ -4,11 +4,13 @@
 #include <QRegularExpression>
 
 #include "DiscArchive.h"
+#include "core/Files.h"
 #include "core/Texts.h"
 #include "database/HeaderClass.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "exchange/disc/DiscProject.h"
+#include "platform/Folders.h"
 
 namespace {
 
@@ -86,7 +88,6 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                 TdcmHdrObj header(image.ImgFilename);
                 EXPECT_EQ(header.ReadTagValue(0x0008, 0x0018), image.SopInstUID);
                 EXPECT_EQ(header.ReadTagValue(0x0002, 0x0010), "1.2.840.10008.1.2.1");
-                EXPECT_TRUE(QFileInfo(image.ImgFilename).permissions() & QFile::ReadOther);
             }
     listed.sort();
     EXPECT_EQ(listed, NamesBelow(order.root).filter("DICOM/"));
@@ -94,6 +95,18 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                                    "DICOM/S00001/SER00001/I00003", "DICOM/S00001/SER00001/I00004",
                                    "DICOM/S00001/SER00001/I00005", "DICOM/S00001/SER00002/I00001",
                                    "DICOM/S00002/SER00001/I00001"}));
+}
+
+TEST_F(DiscProjectTest, WhoeverGetsTheDiscCanReadAllOfIt) {
+    const QString letter = Folders::siteDiscFiles() + "README.TXT";
+    QDir().mkpath(Folders::siteDiscFiles());
+    WriteFile(letter, "Dear colleague", QFile::ReadOwner);
+    const DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    const QStringList names = NamesBelow(order.root);
+    EXPECT_TRUE(names.contains("README.TXT"));
+    for (const QString& name : names)
+        EXPECT_TRUE(QFile::permissions(order.root + name) & QFile::ReadOther) << name.toStdString();
 }
 
 TEST_F(DiscProjectTest, AColleaguesFindingsGoWithTheImages) {
