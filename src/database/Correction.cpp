@@ -59,7 +59,7 @@ void Correction::SaveList() const {
     QJsonArray objects;
     for (const Object& object : m_objects)
         objects << QJsonArray{object.original.mid(m_box.size()), object.copy.mid(m_folder.size()),
-                              object.place.mid(m_box.size())};
+                              object.place.mid(m_box.size()), object.changed};
     WriteFile(m_folder + listName,
               QJsonDocument(QJsonObject{{"objects", objects}}).toJson(QJsonDocument::Compact));
     if (!DurableFiles::flush(m_folder + listName) || !DurableFiles::flush(m_folder))
@@ -78,7 +78,8 @@ void Correction::ReadList() {
         return name.toString().isEmpty() ? QString() : folder + name.toString();
     };
     for (const QJsonValue& entry : list["objects"].toArray())
-        m_objects << Object{in(m_box, entry[0]), in(m_folder, entry[1]), in(m_box, entry[2])};
+        m_objects << Object{in(m_box, entry[0]), in(m_folder, entry[1]), in(m_box, entry[2]),
+                            entry[3].toInteger()};
     if (m_objects.isEmpty()) throw Error(file.fileName() + " cannot be read");
 }
 
@@ -165,6 +166,16 @@ QStringList Correction::Originals() const {
     for (const Object& object : m_objects)
         if (isImage(object.original)) originals << object.original;
     return originals;
+}
+
+QStringList Correction::Replaced() const {
+    QStringList replaced;
+    for (qsizetype i = 0; i < m_objects.size(); ++i)
+        if (const QFileInfo aside(AsideOf(i));
+            m_objects[i].changed && aside.exists() &&
+            aside.lastModified().toMSecsSinceEpoch() != m_objects[i].changed)
+            replaced << aside.filePath();
+    return replaced;
 }
 
 QStringList Correction::OriginalUids() const {

@@ -16,9 +16,10 @@ class ImageBox;
 class Correction {
 public:
     struct Object {
-        QString original;  ///< where it lies in the image box; empty: it is new
-        QString copy;      ///< its successor in Folder(); empty: there is none, the object goes
-        QString place;     ///< where that goes: the same path, or another
+        QString original;    ///< where it lies in the image box; empty: it is new
+        QString copy;        ///< its successor in Folder(); empty: there is none, the object goes
+        QString place;       ///< where that goes: the same path, or another
+        qint64 changed = 0;  ///< the original's time when it was copied, in ms
     };
 
     /// Makes the folder. Throws Error.
@@ -42,6 +43,8 @@ public:
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
     QStringList Originals() const;
+    /// Originals that were replaced after they had been copied, as they lie aside now.
+    QStringList Replaced() const;
     /// UIDs of the originals, whose rows go.
     QStringList OriginalUids() const;
 

@@ -362,10 +362,15 @@ QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
     const QStringList originals = correction.Originals(),
                       corrected = isDone ? correction.Places() : originals;
     const QSet<QString> done(corrected.begin(), corrected.end());
-    QSet<QString> folders;
-    for (const QString& file : corrected) folders << box.studyFolder(box.uidsOf(file).study);
+    QSet<QString> studies, folders;
+    for (const QString& file : corrected) studies << box.uidsOf(file).study;
+    for (const QString& study : std::as_const(studies)) folders << box.studyFolder(study);
     for (const QString& file : originals) folders << QFileInfo(file).path();
     QList<PlacedFile> late;
+    // What a device has replaced, it may have given another patient, too.
+    const PlacingOptions ofDevice{box.folder(), false, false, studies.values()};
+    for (const QString& file : isDone ? correction.Replaced() : QStringList())
+        if (const auto placed = PlaceFile(file, ofDevice)) late << *placed;
     for (const QString& folder : std::as_const(folders))
         for (QDirIterator files(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
              files.hasNext();)

@@ -1,5 +1,6 @@
 #include "database/ObjectRows.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <optional>
 
@@ -194,6 +195,20 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     return entered;
 }
 
+// Whether another study has the object, or its series, and the files, too. A killed program can have left one
+// here that was to be refused.
+bool isElsewhere(DatabaseFile& file, const TStudyInfo& object, const ImageBox& box) {
+    const TSeriesInfo& series = object.Series.first();
+    Query query(file,
+                "SELECT study_iuid, series_iuid FROM image JOIN series USING (series_iuid) "
+                "WHERE (sop_iuid = ? OR series_iuid = ?) AND study_iuid <> ? LIMIT 1");
+    query << series.Images.first().SopInstUID << series.SerInstUID << object.StudyInstanceUID;
+    if (!query.next()) return false;
+    QString study, uid;
+    query >> study >> uid;
+    return !QDir(box.seriesFolder(study, uid)).isEmpty(QDir::Files);
+}
+
 void removeRowsOf(DatabaseFile& file, const QList<PlacedFile>& objects) {
     for (const PlacedFile& object : objects) {
         const TSeriesInfo& series = object.study.Series.first();
@@ -240,7 +255,9 @@ void ObjectRows::renewStudy(DatabaseFile& file, const QString& studyUid, const Q
     Change change(file);
     const StudyMarks marks = marksOf(file, studyUid);
     QList<PlacedFile> present = objects;
-    present.removeIf([](const PlacedFile& object) { return !QFileInfo::exists(object.path); });
+    present.removeIf([&](const PlacedFile& object) {
+        return !QFileInfo::exists(object.path) || isElsewhere(file, object.study, box);
+    });
     removeRowsOf(file, present);
     if (!present.isEmpty()) (Query(file, "DELETE FROM study WHERE study_iuid = ?") << studyUid).run();
     for (const PlacedFile& object : std::as_const(present)) insertObject(file, object.study, object.path);

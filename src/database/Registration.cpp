@@ -236,12 +236,12 @@ EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
     QString path = file.path;
     if (!entered) {
         // Its series may have moved into another study: of a file in its place the rows are asked.
-        const ImageBox& box = TSQLiteConnection::GetInstance()->Box();
-        if (!entered.isGone && notesOf(box).OrderFor(TdcmHdrObj(path)))
-            if (const auto moved = PlaceFile(path, {box.folder()}); moved && moved->path != path) {
-                entered = EnterRows(*moved);
-                path = moved->path;
-            }
+        const PlacingOptions options{TSQLiteConnection::GetInstance()->ImageBoxDir()};
+        const auto moved = entered.isGone ? std::nullopt : PlaceFile(path, options);
+        if (moved && moved->path != path) {
+            entered = EnterRows(*moved);
+            path = moved->path;
+        }
         TakeBack(file);
         if (!entered) return entered;
     }

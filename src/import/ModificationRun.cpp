@@ -196,6 +196,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
             if (!names.contains(carried)) names[carried] = freeStateName(states, carried, taken);
             stateName = names[carried];
         }
+        if (!isState(file)) object.changed = QFileInfo(file).lastModified().toMSecsSinceEpoch();
         try {
             copies.Write(file, object.copy, stateName);
         } catch (const DamagedObject& e) {

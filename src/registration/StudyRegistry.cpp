@@ -300,6 +300,8 @@ private:
         if (replaced.isEmpty() && files == known) return;
         for (const QString& file : files - known) try {
                 bringUpToDate(file, workspace);
+            } catch (const RefusedDocument&) {
+                QFile::remove(file);  // its sender has not been told of any success
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException(source, e, file);
                 QFile::remove(file + ".corrected");

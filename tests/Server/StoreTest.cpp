@@ -66,7 +66,7 @@ protected:
     QStringList phantom(const Phantom& phantom) { return phantom.write(m_files.path("phantom")); }
     // As the viewer does it, with all that is stored of a study.
     static void correct(const QuorinProcess& server, const QString& study, const QString& newStudy,
-                        const QString& name) {
+                        const QString& name, bool isAnonymous = false) {
         const ImageBox box(server.path("Tessaro_Database"));
         Correction correction(box);
         CorrectionNotes::FormerNames names;
@@ -85,6 +85,7 @@ protected:
         order.studyUid = study;
         order.newStudyUid = newStudy;
         order.elements = {{Tag::PatientName, {}, name}};
+        if (isAnonymous) order.anonymizer.emplace();
         const CorrectionNotes notes(box, box.folder());
         if (objects.isEmpty()) return correction.Drop();
         correction.TakePlaces(notes.After(order, names, objects, correction.Folder()) + objects);
@@ -686,6 +687,27 @@ TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
     ASSERT_TRUE(QFile::resize(box.studyFolder("1.2.3.4.5") + ".corrected", 10));
     EXPECT_NE(server.send(files), 0);
     EXPECT_TRUE(ServerNotice::After(0).last().values.value(2).contains("delete it here first"));
+}
+
+// The server was killed before it could refuse the letter.
+TEST_F(StoreTest, NoDocumentIsLeftInAnAnonymousStudy) {
+    Phantom device(Phantom::CT);
+    const QStringList files = device.write(m_files.path("device"));
+    QuorinProcess server;
+    ASSERT_EQ(server.send(files.first(4)), 0);
+    server.kill();
+    correct(server, device.studyUid, device.studyUid, "Anonymous", true);
+    DcmFileFormat letter;
+    ASSERT_TRUE(letter.loadFile(files[4].toUtf8().constData()).good());
+    letter.getDataset()->putAndInsertUint8Array(DCM_EncapsulatedDocument,
+                                                reinterpret_cast<const Uint8*>("%PDF"), 4);
+    const QString place = QFileInfo(server.storedFiles()[0]).path() + "/1.2.3.dcm";
+    letter.getDataset()->putAndInsertString(DCM_SOPInstanceUID, "1.2.3");
+    ASSERT_TRUE(letter.saveFile(place.toUtf8().constData()).good());
+    server.start();
+    for (int i = 0; i < 200 && QFileInfo::exists(place); ++i) QThread::msleep(50);
+    EXPECT_EQ(server.storedFiles().size(), 4);
+    EXPECT_EQ(server.query("select count(*) from image"), QStringList("4"));
 }
 
 // Copies that were forwarded as JPEG come back from an archive under the same UIDs.

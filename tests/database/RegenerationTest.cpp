@@ -112,6 +112,19 @@ TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
     EXPECT_EQ(patientsAndImages().size(), 2);
 }
 
+// As a server leaves it that was killed before it refused the object.
+TEST_F(RegenerationTest, AFileWithoutARowTakesNoSeriesFromItsStudy) {
+    Phantom other(Phantom::CT);
+    other.studyUid = studies[0] + ".1";
+    other.seriesUid = files[0].section('/', -2, -2);
+    other.slices = 1;
+    const QString place = archive.boxFolder + other.studyUid + '/' + other.seriesUid;
+    other.write(place);
+    const ImageBox box(archive.boxFolder);
+    archive.connection.RenewStudy(other.studyUid, Regeneration::ReadStudy(box, other.studyUid));
+    EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
+}
+
 // A program that was killed while it sent a study: some files are stored again, others still lie aside.
 TEST_F(RegenerationTest, AStudyPutAsideComesBackWithAllItsFiles) {
     archive.database.UpdateLockFlag(studies[0], true);

@@ -303,6 +303,26 @@ TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, first.seriesUid).size(), 10);
 }
 
+TEST_F(Modification, WhatADeviceCorrectsMeanwhileIsNotLost) {
+    Phantom left = first;
+    left.slices = 40;
+    for (const QString& file : left.write(installation.path("more"))) ImportFileToDatabase(file, false);
+    left.seriesDescription = "Left";
+    const QStringList again = left.write(installation.path("again"));
+    ModificationRun run;
+    QEventLoop loop;
+    QObject::connect(&run, &ModificationRun::Finished, &loop, &QEventLoop::quit);
+    QObject::connect(&run, &ModificationRun::Progress, [&](int done) {
+        if (done == 4) ImportFileToDatabase(again[0], false);
+    });
+    run.Start(order("Berg^Ole"));
+    loop.exec();
+    const TdcmHdrObj stored(
+        Archive::Instance().Box().imageFile(left.studyUid, left.seriesUid, left.sopInstanceUid(0)));
+    EXPECT_EQ(stored.ReadTagValue(Tag::SeriesDescription), "Left");
+    EXPECT_EQ(stored.ReadTagValue(Tag::PatientID), "77");
+}
+
 // At the program's end: the next start enters the rows.
 TEST_F(Modification, TheWorkGoesOnWithoutItsWindow) {
     auto run = std::make_unique<ModificationRun>();
