@@ -272,12 +272,14 @@ void fillColour(PixelFrame& frame, const FrameLayout& layout, StoredFrame stored
     frame.highest = 255;
 }
 
-PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, QString& colorModel) {
+// isAlone: the dataset has no other frame.
+PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, bool isAlone,
+                        QString& colorModel) {
     QString reason;
     StoredFrame stored;
     const std::optional<FrameLayout> layout = CheckedLayout(header, reason);
     const quint32 index = layout ? quint32(std::clamp<qint64>(number, 1, layout->frames)) - 1 : 0;
-    if (layout) stored = ReadStoredFrame(header, dataset, *layout, index, reason);
+    if (layout) stored = ReadStoredFrame(header, dataset, *layout, isAlone ? 0 : index, reason);
     if (stored.bytes.isEmpty()) {
         const QString place =
             QStringLiteral("No picture from %1, frame %2: ").arg(header.FileName()).arg(number);
@@ -299,7 +301,10 @@ PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int numb
 }  // namespace
 
 PixelFramePtr PixelAccess::ReadFrame(const TdcmHdrObj& header, int frame) {
-    return readFrame(header, header.NeedsToolkitForPixels() ? Dataset(header) : nullptr, frame, m_colorModel);
+    if (!header.NeedsToolkitForPixels()) return readFrame(header, nullptr, frame, false, m_colorModel);
+    frame = std::clamp(frame, 1, header.FrameCount());
+    const bool isAlone = LoadAlone(header, frame);
+    return readFrame(header, isAlone ? m_dataset.get() : Dataset(header), frame, isAlone, m_colorModel);
 }
 
 bool TdcmHdrObj::NeedsToolkitForPixels() const {

@@ -1,20 +1,83 @@
 #include "dicom/PixelAccess.h"
 
 #include <QTemporaryFile>
+#include <QtEndian>
 
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "dicom/HeaderWriter.h"
 #include "platform/Folders.h"
 
+namespace {
+
+// The compressed bytes of a frame, found without passing over the others; empty when the file does not tell
+// where they lie.
+QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
+    const QString syntax = header.ReadTagValue(0x0002, 0x0010);
+    const bool isRle = syntax == "1.2.840.10008.1.2.5";
+    const bool isVideo = syntax.size() == 23 && syntax.startsWith("1.2.840.10008.1.2.4.10");
+    QFile file(header.FileName());
+    if (syntax.isEmpty() || isVideo || !file.open(QIODevice::ReadOnly | QIODevice::Unbuffered) ||
+        !file.seek(header.ImageOffset()))
+        return {};
+    const auto readItem = [&file] {
+        const QByteArray head = file.read(8);
+        if (!head.startsWith(QByteArray("\xFE\xFF\0\xE0", 4)) || head.size() < 8) return QByteArray();
+        const qint64 length = qFromLittleEndian<quint32>(head.constData() + 4);
+        return length <= file.size() - file.pos() ? file.read(length) : QByteArray();
+    };
+    const QByteArray table = readItem();
+    const auto offset = [&table](int number) {
+        return qFromLittleEndian<quint32>(table.constData() + 4 * (number - 1));
+    };
+    if (frame > 1 && (table.size() != 4 * header.FrameCount() || offset(frame) <= offset(frame - 1) ||
+                      !file.seek(file.pos() + offset(frame))))
+        return {};
+    const QByteArray bytes = readItem();
+    // A frame can have several fragments: all forms of JPEG say where they end.
+    return isRle || bytes.last(std::min<qsizetype>(4, bytes.size())).contains("\xFF\xD9") ? bytes
+                                                                                          : QByteArray();
+}
+
+}  // namespace
+
+bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
+    const FrameKey key{header.FileName(), frame};
+    if (key == m_alone) return true;
+    constexpr int neighbours = 10;  // several threads share the frames of a film that runs
+    const bool goesOn = key.file == m_alone.file && std::abs(frame - m_alone.frame) < neighbours;
+    if (header.FrameCount() < 2 || key.file == m_file || goesOn) return false;
+    const QByteArray fragment = fragmentOf(header, frame);
+    if (fragment.isEmpty()) return false;
+
+    TdcmHdrObj picture;  // no more than decoders ask for
+    for (const TdcmHdrObj::Entry& entry : header.Entries())
+        if (const TTagArray tag = entry.Tag();
+            entry.tag && (tag.Group == 0x0002 || tag.Group == 0x0028 || tag == TTagArray{0x0008, 0x0016}))
+            picture.AddTag(tag, entry.tag->Value(), entry.tag->VrCode());
+    picture.AddTag({0x0028, 0x0008}, "1");
+    // A table of offsets without entries, then the frame.
+    QByteArray pixels = QByteArray::fromHex("e07f10004f420000fffffffffeff00e000000000feff00e0");
+    const auto length = qToLittleEndian(quint32(fragment.size()));
+    pixels.append(reinterpret_cast<const char*>(&length), sizeof length);
+    pixels += fragment + QByteArray::fromHex("feffdde000000000");
+
+    if (!m_dataset) m_dataset = NewDataset();
+    m_file.clear();
+    m_alone = m_dataset && LoadCopy(picture, pixels) ? key : FrameKey();
+    return m_alone == key;
+}
+
 IDcmDataset* PixelAccess::Dataset(const TdcmHdrObj& header) {
     if (!m_dataset) m_dataset = NewDataset();
     const QString file = header.FileName();
     if (!m_dataset || file == m_file) return m_dataset.get();
     m_file = file;
+    m_alone = {};
     const bool isLoaded = m_dataset->LoadFile(file.toStdU16String().c_str());
     const QString reason = isLoaded ? QString() : QString::fromUtf16(m_dataset->GetLastError());
-    const bool lacksPixels = header.HasWholePixelSequence() && !m_dataset->TagExists(0x7FE0, 0x0010, false);
+    const bool lacksPixels =
+        header.GetObject(0x7FE0, 0x0010).sequence && !m_dataset->TagExists(0x7FE0, 0x0010, false);
     if (lacksPixels && LoadRepaired(header)) return m_dataset.get();
     if (!isLoaded) TLogger::getInstance()->LogError("ReadDCMHeader: " + reason);
     return m_dataset.get();
@@ -27,9 +90,14 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     TdcmHdrObj whole;
     whole.SetReadPixelData(true);
     whole.SetFileName(header.FileName());
+    return whole.HasWholePixelSequence() && LoadCopy(whole);
+}
+
+bool PixelAccess::LoadCopy(const TdcmHdrObj& header, const QByteArray& pixels) {
     QTemporaryFile copy(Folders::temp() + "XXXXXX.dcm");
     try {
-        if (!copy.open() || copy.write(HeaderWriter::Write(whole, {true, true, true})) < 0 || !copy.flush())
+        if (!copy.open() || copy.write(HeaderWriter::Write(header, {true, true, true}) + pixels) < 0 ||
+            !copy.flush())
             return false;
     } catch (const Error&) {
         return false;
@@ -41,5 +109,6 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
 void PixelAccess::Close() {
     m_dataset.reset();
     m_file.clear();
+    m_alone = {};
     m_colorModel.clear();
 }

@@ -7,6 +7,7 @@
 #include "core/Logger.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderReader.h"
 #include "dicom/PersonNames.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
@@ -28,7 +29,8 @@ namespace {
 TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     TPatientMixInfo patient;
     if (file.isEmpty()) return patient;
-    const TdcmHdrObj header(file);
+    TdcmHdrObj header;
+    HeaderReader::ReadUpToPixels(header, file);
     DICOMdata data;
     LoadHeaderData(header, 1, data);
     patient.PatientName = PNToDisplayName(data.PatientName);

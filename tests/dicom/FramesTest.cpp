@@ -9,6 +9,7 @@
 #include "core/Files.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderReader.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -173,6 +174,30 @@ TEST(Frames, AreCountedWithoutLookingForThem) {
 }
 
 // Lossy colours come as RGB, close to the original.
+// On a slow disc to pass over the frames of a film takes as long as to read them.
+TEST(Frames, TheFirstOneOfAFilmIsReadAlone) {
+    for (const char* syntax : {"1.2.840.10008.1.2.5", "1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.80"}) {
+        const QTemporaryDir folder;
+        Phantom clip(Phantom::UltrasoundClip);
+        clip.transferSyntax = syntax;
+        const QString file = clip.write(folder.path()).value(0);
+        QByteArray bytes = contentOf(file);
+        const QByteArray item("\xFE\xFF\0\xE0", 4);
+        qsizetype place = bytes.indexOf(QByteArray("\xE0\x7F\x10\0OB", 6));
+        for (int i = 0; i <= clip.slices; ++i) {  // the table of offsets, then the frames
+            place = bytes.indexOf(item, place + 1);
+            ASSERT_GE(place, 0) << i;
+            if (i > 0 && i != 4) bytes[place] = 0;
+        }
+        WriteFile(file, bytes);
+        TdcmHdrObj header;
+        HeaderReader::ReadUpToPixels(header, file);
+        expectPixels(header.ReadFrame(4), clip, 3, syntax);
+        expectPixels(header.ReadFrame(4), clip, 3, syntax);
+        EXPECT_EQ(header.ReadFrame(3), nullptr) << syntax;
+    }
+}
+
 TEST(Frames, DecodeLossyColours) {
     const QTemporaryDir folder;
     Phantom phantom(Phantom::Ultrasound);

@@ -9,6 +9,7 @@
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmPDFObj.h"
+#include "dicom/HeaderReader.h"
 #include "dicom/SopClasses.h"
 #include "picture/HeaderData.h"
 #include "picture/pixels/ColorSchemes.h"
@@ -107,7 +108,8 @@ bool ImageReader::open(const QString& name) {
     m_file = name;
     m_fileTime = info.lastModified();
     m_fileSize = info.size();
-    auto read = std::make_shared<TdcmHdrObj>(name);
+    auto read = std::make_shared<TdcmHdrObj>();
+    HeaderReader::ReadUpToPixels(*read, name);
     if (!read->IsValid()) {
         m_header = nullptr;
         return false;
