@@ -4,6 +4,7 @@
 
 #include <QBoxLayout>
 #include <QCoreApplication>
+#include <QFile>
 #include <QFileInfo>
 #include <QSettings>
 #include <QTimer>
@@ -45,6 +46,8 @@ void Edition::Begin() {
     // Qt keeps the last folders of its file dialogs, and the graphics driver what it has compiled.
     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, Folders::data());
     qputenv("MESA_SHADER_CACHE_DISABLE", "true");
+    if (!qEnvironmentVariableIsSet("XDG_RUNTIME_DIR"))  // Qt would make one in the common folder
+        qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Folders::data()));
     qputenv("DCMDICTPATH", QFile::encodeName(Folders::library() + "dicom.dic"));
     QCoreApplication::addLibraryPath(Folders::library() + "plugins");
 }
