@@ -597,6 +597,7 @@ TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {
     directory.close();
     const PreparedAnswers answers;  // Yes is the default
     form->ScanFolder({installation.path("disc")});
+    EXPECT_TRUE(form->ScanRuns() && !form->IsWorking()) << "the program can end meanwhile";
     ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
     EXPECT_EQ(answers.Asked().size(), 1);
     EXPECT_EQ(Names(), QStringList("Holm, Ida"));

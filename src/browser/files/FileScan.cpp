@@ -180,6 +180,7 @@ void FileScan::Begin(Then then) {
     FCancelOperation = std::make_shared<std::atomic<bool>>(false);
     m_progress->Begin(TNyLocalize::Localize("ScanSearching", "Searching for files..."),
                       [flag = FCancelOperation] { *flag = true; });
+    m_progress->AllowClosing();
     emit Started();
 }
 
