@@ -352,16 +352,21 @@ void TPrintPreviewForm::FillPrinters() {
         PrinterBox->count() > 0 ? PrinterBox->currentText() : GetInfo()->GetPrintSettings()->SelectedPrinter;
     QStringList films;
     for (const auto& printer : GetInfo()->GetDicomSettings()->DicomPrinters) films << printer->Name;
-    PrinterBox->Fill(QPrinterInfo::availablePrinterNames(), films);
+    QStringList printers = QPrinterInfo::availablePrinterNames();
+    const qsizetype usual = printers.indexOf(QPrinterInfo::defaultPrinterName());
+    if (usual > 0) printers.move(usual, 0);  // the first is chosen until the user has chosen another
+    PrinterBox->Fill(printers, films);
     PrinterBox->Select(chosen);
     PrinterComboChange();
 }
 
 void TPrintPreviewForm::PrinterComboChange() {
     m_printer.reset();
-    if (PrinterBox->IsSystemPrinter())
-        m_printer = std::make_unique<QPrinter>(QPrinterInfo::printerInfo(PrinterBox->PrinterName()),
-                                               QPrinter::HighResolution);
+    if (PrinterBox->IsSystemPrinter()) {
+        const QPrinterInfo printer = QPrinterInfo::printerInfo(PrinterBox->PrinterName());
+        m_printer = std::make_unique<QPrinter>(printer, QPrinter::HighResolution);
+        m_printer->setPageSize(printer.defaultPageSize());  // what lies in it
+    }
     SettingsBtn->setEnabled(m_printer ||
                             !Folders::isDiscEdition());  // a disc's viewer knows no film printers
     UpdatePage();
