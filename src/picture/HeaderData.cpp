@@ -100,12 +100,16 @@ void readCount(const TdcmHdrObj& header, TTagArray tag, int& field, int value = 
     if (const auto n = number(header, tag, value); n && std::abs(*n) < 1e9) field = int(std::nearbyint(*n));
 }
 
-// The mean of a Frame Time Vector, whose first value belongs to no step.
+// In milliseconds, where no single time holds for all frames: the mean of a Frame Time Vector, whose first
+// value belongs to no step, else what the device recommends (Cine Rate, Recommended Display Frame Rate).
 int meanFrameTime(const TdcmHdrObj& header) {
     const QStringList times = header.ReadTagValue({0x0018, 0x1065}).split('\\');
     double sum = 0;
     for (qsizetype i = 1; i < times.size(); ++i) sum += times[i].toDouble();
-    const double mean = sum / double(std::max<qsizetype>(1, times.size() - 1));
+    double mean = sum / double(std::max<qsizetype>(1, times.size() - 1));
+    for (const TTagArray rate : {TTagArray{0x0018, 0x0040}, TTagArray{0x0008, 0x2144}})
+        if (const double perSecond = header.ReadTagValue(rate).toDouble(); mean <= 0 && perSecond > 0)
+            mean = 1000 / perSecond;
     return mean > 0 && mean < 1e9 ? int(std::nearbyint(mean)) : 0;
 }
 

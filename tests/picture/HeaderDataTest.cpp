@@ -81,7 +81,10 @@ TEST(HeaderData, AFilmHasTheTimeOfItsFramesOrTheirMean) {
                  {{{0x0018, 0x1063, "33.3"}}, 33},
                  {{{0x0018, 0x1065, "0\\300\\310\\350"}}, 320},
                  {{{0x0018, 0x1063, "20"}, {0x0018, 0x1065, "0\\300"}}, 20},
-                 {{{0x0018, 0x1065, "0"}}, 0}};
+                 {{{0x0018, 0x1065, "0"}}, 0},
+                 {{{0x0018, 0x0040, "15"}}, 67},
+                 {{{0x0008, 0x2144, "7.5"}}, 133},
+                 {{{0x0018, 0x0040, "15"}, {0x0018, 0x1065, "0\\300"}}, 300}};
     for (const auto& c : cases) EXPECT_EQ(dataOf(c.elements).FrameRate, c.milliseconds);
 }
 
