@@ -19,6 +19,8 @@ namespace {
 // A program of its own, started by fork: this process must not have threads or an open database.
 template <class Work>
 pid_t startProgram(Work work) {
+    Workers().waitForDone();
+    PartWorkers().waitForDone();
     const pid_t program = fork();
     if (program == 0) _exit(work());
     return program;

@@ -121,6 +121,8 @@ protected:
 // Programs of their own, by fork: this one must have neither threads nor an open database.
 template <class Work>
 pid_t run(Work work) {
+    Workers().waitForDone();
+    PartWorkers().waitForDone();
     const pid_t program = fork();
     if (program == 0) {
         openArchive();

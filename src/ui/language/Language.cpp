@@ -62,6 +62,7 @@ std::shared_ptr<const IniFile> LanguageFile() {
 
 void ForgetLanguage() {
     setLoaded({});
+    translateQt({});
 }
 
 std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
