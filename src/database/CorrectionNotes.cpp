@@ -11,6 +11,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QMap>
+#include <algorithm>
 
 #include "core/Files.h"
 #include "database/DatabaseFile.h"
@@ -268,6 +269,12 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
            !read(NoteOf(uid))
                 .Of(m_box.uidsOf(file).series)
                 .Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
+}
+
+bool CorrectionNotes::IsAnonymous(const QString& study) const {
+    const Note note = read(NoteOf(study));
+    return std::any_of(note.entries.begin(), note.entries.end(),
+                       [](const Entry& entry) { return entry.isAnonymous; });
 }
 
 QString CorrectionNotes::SeriesNow(const QString& study, const QString& series) const {

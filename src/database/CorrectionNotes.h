@@ -40,6 +40,8 @@ public:
     /// for research can have a copy without names, under the same UIDs.
     bool IsOthers(const TStudyInfo& study) const;
 
+    bool IsAnonymous(const QString& study) const;
+
     /// The UID that a series of this study has now: a correction can have given it another one.
     QString SeriesNow(const QString& study, const QString& series) const;
 

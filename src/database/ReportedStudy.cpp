@@ -2,6 +2,7 @@
 
 #include "core/Logger.h"
 #include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmSRObj.h"
@@ -24,6 +25,15 @@ Result ask(const std::function<Result(TSQLiteConnection&)>& question) {
 
 QString ReportedStudy::Archive(const QString& studyUid) {
     return ask<QString>([&](TSQLiteConnection& database) { return database.ArchiveOf(studyUid); });
+}
+
+QString ReportedStudy::Receiver(const TStudyInfo& study) {
+    const bool isAnonymous = ask<bool>([&](TSQLiteConnection& database) {
+        return CorrectionNotes(database.Box(), {}).IsAnonymous(study.StudyInstanceUID);
+    });
+    if (isAnonymous) return {};
+    const bool isOfArchive = !study.Server.isEmpty() && study.Server != "Filesystem";
+    return isOfArchive ? study.Server : Archive(study.StudyInstanceUID);
 }
 
 void ReportedStudy::SetArchive(const QString& studyUid, const QString& archive) {

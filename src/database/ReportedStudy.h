@@ -4,12 +4,16 @@
 #include <vector>
 
 struct TExtendedSRItem;
+struct TStudyInfo;
 
 /// What a report has to know of a study in the local database. UI thread.
 namespace ReportedStudy {
 
 /// The archive that the study was fetched from, by its name in the settings. Empty when it came another way.
 QString Archive(const QString& studyUid);
+/// Which archive gets what is made here of a study: the one that it is from. None for an anonymous study, as
+/// the archive has it under the patient's name.
+QString Receiver(const TStudyInfo& study);
 /// A retrieve has brought the study.
 void SetArchive(const QString& studyUid, const QString& archive);
 std::vector<TExtendedSRItem> Series(const QString& studyUid);

@@ -16,12 +16,10 @@ void CreatedObjects::Add(const QString& file, const QString& studyUid) {
 }
 
 void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {
-    QString node = study.Server == "Filesystem" ? QString() : study.Server;
-    if (node.isEmpty()) {
-        // Fetched earlier: only a node that still is one is worth a question.
-        const QString archive = ReportedStudy::Archive(study.StudyInstanceUID);
-        if (TConfig::GetInstance()->GetInfo()->GetDicomSettings()->NodeCanReceive(archive)) node = archive;
-    }
+    QString node = ReportedStudy::Receiver(study);
+    // Fetched earlier: only a node that still is one is worth a question.
+    if (node != study.Server && !TConfig::GetInstance()->GetInfo()->GetDicomSettings()->NodeCanReceive(node))
+        node.clear();
     m_files.insert(file, {study.StudyInstanceUID, node});
 }
 

@@ -17,6 +17,7 @@
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "database/ImportFileToDatabase.h"
+#include "database/ReportedStudy.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "import/ModificationRun.h"
@@ -358,7 +359,11 @@ TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
 TEST_F(Modification, AnAnonymousStudyStaysSo) {
     ModificationOrder anonymous = order("Anonymous^1");
     anonymous.anonymizer.emplace();
+    ReportedStudy::SetArchive(first.studyUid, "Main");
+    const TStudyInfo study = Archive::Instance().Row(first.studyUid).value();
+    EXPECT_EQ(ReportedStudy::Receiver(study), "Main");
     ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
+    EXPECT_EQ(ReportedStudy::Receiver(study), "") << "reports would join the patient's study there";
     first.slices = 5;
     for (const QString& file : first.write(installation.path("again"))) ImportFileToDatabase(file, false);
     EXPECT_EQ(objects().size(), 11);

@@ -617,9 +617,7 @@ void TReportWriterForm::Stored(const QString& path, const ReportText& written, b
     if (isBeside)
         m_host.Tell(
             text("ReportBeside", "Somebody else has changed this report. Yours is stored beside it."));
-    const bool isOfArchive = !FStudyInfo.Server.isEmpty() && FStudyInfo.Server != "Filesystem";
-    const QString node =
-        isOfArchive ? FStudyInfo.Server : ReportedStudy::Archive(FStudyInfo.StudyInstanceUID);
+    const QString node = ReportedStudy::Receiver(FStudyInfo);
     const TDicomSettings& nodes = *GetInfo()->GetDicomSettings();
     const bool sends = approve && nodes.NodeCanReceive(node) && SendFiles({path}, node);
     m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, sends);
