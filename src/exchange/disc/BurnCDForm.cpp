@@ -90,15 +90,15 @@ QString usualFolder() {
     return TConfig::GetInstance()->GetInfo()->CommonDocumentsDir() + "CD-Projects/";
 }
 
-// Studies that have gone since they were chosen, whole or with a series.
-QStringList withoutObjects(const TArrStudyInfo& studies) {
-    QStringList names;
-    for (const TStudyInfo& study : studies)
-        if (study.Series.isEmpty() || std::any_of(study.Series.cbegin(), study.Series.cend(),
-                                                  [](const auto& series) { return series.Images.isEmpty(); }))
-            names << ShownName(study.PatientName) + "  " + FormatDicomDate(study.StudyDate) + "  " +
-                         study.StudyDescription;
-    return names;
+bool lacksSeries(const TStudyInfo& study) {
+    return study.Series.isEmpty() || std::any_of(study.Series.cbegin(), study.Series.cend(),
+                                                 [](const auto& series) { return series.Images.isEmpty(); });
+}
+
+// Without presentation states, which come and go as somebody looks at the images.
+qsizetype imagesOf(TStudyInfo study) {
+    study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
+    return FilesOf({study}).size();
 }
 
 QStringList patientsOf(const QString& directory) {
@@ -335,6 +335,8 @@ void TBurnCDForm::FitColumns() {
 
 void TBurnCDForm::NewBurnProject(const TArrStudyInfo& Studies) {
     m_studies->SetStudies(Studies);
+    m_chosenImages.clear();
+    for (const TStudyInfo& study : Studies) m_chosenImages << imagesOf(WithObjects(study));
 }
 
 void TBurnCDForm::TellToWait() {
@@ -495,11 +497,16 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
     if (target == Target::Folder && !ConfirmExtension(root, &order.isExtended)) return;
     GetLogger()->Log(LOG_DEBUG, exportSource, "start preparing data for burn process");
     const TCDBurnSettings& settings = *GetInfo()->GetCDBurnSettings();
-    for (const TStudyInfo& study : m_studies->Studies()) {
-        order.studies << WithObjects(study);
+    QStringList gone;
+    for (const TStudyInfo& ticked : m_studies->Studies()) {
+        const TStudyInfo study = WithObjects(ticked);
+        if (lacksSeries(study) || imagesOf(study) < m_chosenImages.value(order.studies.size()))
+            gone << ShownName(study.PatientName) + "  " + FormatDicomDate(study.StudyDate) + "  " +
+                        study.StudyDescription;
+        order.studies << study;
         m_uses << Archive::Instance().Use(study.StudyInstanceUID, "burnt");
     }
-    if (const QStringList gone = withoutObjects(order.studies); !gone.isEmpty()) {
+    if (!gone.isEmpty()) {
         m_uses.clear();
         return Tell(
             TNyLocalize::Localize("DiscStudiesGone",

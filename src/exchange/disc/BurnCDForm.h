@@ -92,6 +92,7 @@ private:
     DiscStudyModel* m_studies;
     DiscBurner* m_burner;
     std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
+    QList<qsizetype> m_chosenImages;      ///< of each study, when it was chosen
     QList<std::shared_ptr<void>> m_uses;  ///< the studies of the project under way
     DiscMedium m_medium;
     int m_discListener = 0;

@@ -82,17 +82,22 @@ TEST_F(BurnCDFormTest, AProjectThatIsTooLargeIsNotBegun) {
 }
 
 TEST_F(BurnCDFormTest, AStudyThatHasGoneIsNamedAndNothingIsBegun) {
-    Phantom other(Phantom::MR);
-    other.patientName = "Holm^Ida";
-    other.patientId = "PH-0002";
-    form->NewBurnProject(ticked + TArrStudyInfo{archive.Add(other)});
-    ASSERT_TRUE(Archive::Instance().Delete(other.studyUid));
-    Run("btnStartBurn");
-    ASSERT_EQ(answers.Asked().size(), 1);
-    EXPECT_TRUE(answers.Details().first().contains("Holm, Ida"))
-        << answers.Asked().first().toStdString() << answers.Details().first().toStdString();
-    EXPECT_FALSE(QFile::exists(recorders.image()));
-    EXPECT_TRUE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
+    Phantom other(Phantom::MR), second(Phantom::MR);
+    other.patientName = second.patientName = "Holm^Ida";
+    other.patientId = second.patientId = "PH-0002";
+    second.studyUid = other.studyUid;
+    second.seriesNumber = 2;
+    for (const bool isWhole : {false, true}) {
+        archive.Add(second);
+        form->NewBurnProject(ticked + TArrStudyInfo{archive.Add(other)});
+        ASSERT_TRUE(Archive::Instance().Delete(other.studyUid, isWhole ? QString() : other.seriesUid));
+        Run("btnStartBurn");
+        ASSERT_EQ(answers.Asked().size(), isWhole ? 2 : 1);
+        EXPECT_TRUE(answers.Details().last().contains("Holm, Ida"))
+            << answers.Asked().last().toStdString() << answers.Details().last().toStdString();
+        EXPECT_FALSE(QFile::exists(recorders.image()));
+        EXPECT_TRUE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
+    }
 }
 
 TEST_F(BurnCDFormTest, AFailedBurnIsToldWithItsReason) {
