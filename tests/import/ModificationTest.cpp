@@ -574,6 +574,24 @@ TEST_F(Modification, TheNextStartErasesFormerNames) {
     EXPECT_TRUE(QFileInfo::exists(runs + "2/old/0")) << "nobody knows where it belongs";
 }
 
+// A colleague goes on while the program that was killed is not started again.
+TEST_F(Modification, WhatAKilledProgramLeftUndoesNoLaterCorrection) {
+    ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
+    const ImageBox& box = Archive::Instance().Box();
+    const QString file = box.imageFile(second.studyUid, second.seriesUid, second.sopInstanceUid(0)),
+                  run = box.folder() + ".modified/1/";
+    const QString former = second.write(installation.path("former"))[0];
+    ASSERT_TRUE(QDir().mkpath(run + "old") && QFile::copy(former, run + "0.dcm"));
+    QFile list(run + "objects.json");
+    const QByteArray name = file.mid(box.folder().size()).toUtf8();
+    ASSERT_TRUE(list.open(QFile::WriteOnly));
+    list.write("{\"objects\":[[\"" + name + "\",\"0.dcm\",\"" + name + "\",1]]}");
+    list.close();
+    openArchive();
+    EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77");
+    EXPECT_FALSE(QFileInfo::exists(run));
+}
+
 TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     const TestInstallation installation;
     Phantom phantom(Phantom::CT);
