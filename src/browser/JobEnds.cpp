@@ -50,8 +50,12 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     Archive::Instance().Refresh(studies);
     if (job.Success() && job.ImagesDone() > 0)
         for (const QString& study : studies) ReceivedStudies::EndArrival(Archive::Instance().Box(), study);
+    QStringList others;  // of another patient than the archive's
+    for (const TJobFailure& failure : job.Failures())
+        if (failure.Reason == storedAsOthers) others << failure.StudyInstanceUID;
     for (const TStudyInfo& study : job.StudyInfoArray())
-        if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID))
+        if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID) &&
+            !others.contains(study.StudyInstanceUID))
             ReportedStudy::SetArchive(study.StudyInstanceUID, study.Server);
     emit StudiesArrived(studies);
     TellViewer(studies);

@@ -303,6 +303,7 @@ void StudyOpening::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
 
 void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
+    if (isFromNetwork && !AreTheirsHere(studies)) return;
     const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
         InTurn([this, then, local, problems] {
             QStringList untold = problems;
@@ -321,6 +322,19 @@ void StudyOpening::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
                                      .details = problems.join('\n'),
                                      .type = QMessageBox::Warning});
     });
+}
+
+// An archive's copy without names has the UIDs of the originals: who hands on the one must not get the other.
+bool StudyOpening::AreTheirsHere(const TArrStudyInfo& studies) const {
+    const CorrectionNotes notes(Archive::Instance().Box(), {});
+    QStringList others;
+    for (const TStudyInfo& study : studies)
+        if (notes.IsOthers(study)) others << titleOf(study) + '\n' + LocalizedReason(storedAsOthers);
+    if (!others.isEmpty())
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NotRetrieved),
+                                     .details = others.join('\n'),
+                                     .type = QMessageBox::Warning});
+    return others.isEmpty();
 }
 
 // What is asked meanwhile waits: one question over the other is answered without being read.

@@ -67,6 +67,7 @@ private:
     void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
                          const std::function<void()>& open);
     QStringList MayChangePatient(TArrStudyInfo& studies) const;
+    bool AreTheirsHere(const TArrStudyInfo& studies) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
     using Ended = std::function<void(const TDCMNetThrdClass& job)>;
     void Retrieve(const TArrStudyInfo& studies, const Then& then);

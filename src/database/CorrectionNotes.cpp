@@ -265,10 +265,14 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     if (!files.hasNext()) return false;
     const QString file = files.next();
     TStudyInfo stored;
-    return THeaderClass().ReadObjectHeader(file, stored) && PatientDifferences(study, stored) > 1 &&
-           !read(NoteOf(uid))
-                .Of(m_box.uidsOf(file).series)
-                .Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
+    if (!THeaderClass().ReadObjectHeader(file, stored) || PatientDifferences(study, stored) < 2) return false;
+    try {
+        return !read(NoteOf(uid))
+                    .Of(m_box.uidsOf(file).series)
+                    .Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
+    } catch (const DamagedNote&) {
+        return true;
+    }
 }
 
 bool CorrectionNotes::IsAnonymous(const QString& study) const {

@@ -22,6 +22,9 @@ struct TJobFailure {
     QString Reason;  ///< "Night archive (NIGHTSTORE, 10.20.4.12:104): Called AE title not recognized"
 };
 
+/// A retrieve's reason, when the study is stored here as another patient's.
+inline constexpr char storedAsOthers[] = "Stored here as another patient's; delete it here first";
+
 /// One network job: a retrieve, a send, a move between two nodes. Create it on the UI thread, fill its
 /// fields, hand it to TDcmNetThreadHandler::Add; from then on the fields are only read. The operations below
 /// may be called at any time on the UI thread.

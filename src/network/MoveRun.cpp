@@ -90,8 +90,7 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
     // Its images would take the places of the stored ones.
     if (isHere && CorrectionNotes(Archive::Instance().Box(), {}).IsOthers(row))
         return Fail("retrieve refused for " + LogName(row),
-                    {row.StudyInstanceUID, DisplayName(row),
-                     "Stored here as another patient's; delete it here first"});
+                    {row.StudyInstanceUID, DisplayName(row), storedAsOthers});
     const std::optional<StudyPart> part = parts ? parts->Find(row.StudyInstanceUID) : std::nullopt;
     bool areKnown = hasKnownSeries(row);
     if (isHere || (ticked.isEmpty() && !m_job.NoFindBeforeMove)) {

@@ -1543,16 +1543,26 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     Send(copy.write(installation.path("copy")), archive->port());
     Type("edPatientName", "P");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
-    PreparedAnswers answers;
-    answers.Press(QMessageBox::No);
-    List().TickAll(true);
-    form->Opening()->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
-    ASSERT_TRUE(until([&] { return !answers.Details().isEmpty(); }));
-    EXPECT_TRUE(answers.Details().last().contains("Stored here as another patient's"))
-        << answers.Details().last().toStdString();
+    QString problem;
+    const QObject listener;
+    QObject::connect(
+        &TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, &listener,
+        [&](const TDcmNetThreadHandler::Job& job) { problem = job->Failures().value(0).Reason; });
+    Open(0);
+    ASSERT_TRUE(until([&] { return !problem.isEmpty(); }));
+    EXPECT_EQ(problem, storedAsOthers);
     for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
         EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
     EXPECT_EQ(Archive::Instance().Row(original.studyUid)->PatientName, "Holm, Ida");
+    EXPECT_EQ(ReportedStudy::Archive(original.studyUid), "") << "its findings do not go there, either";
+
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Ok);
+    List().TickAll(true);
+    bool isSent = false;
+    form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
+    ASSERT_TRUE(until([&] { return isSent || !answers.Asked().isEmpty(); }));
+    EXPECT_FALSE(isSent) << "it would be the original";
 }
 
 TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
