@@ -10,6 +10,7 @@
 #include "core/Logger.h"
 #include "database/HeaderClass.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/HeaderReader.h"
 
 namespace {
 
@@ -28,7 +29,8 @@ std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::functio
     const auto work = [&] {
         for (int i = next++; i < files.size(); i = next++, ++done) {
             try {
-                const TdcmHdrObj header(files.at(i));
+                TdcmHdrObj header;
+                HeaderReader::ReadUpToPixels(header, files.at(i));
                 if (isObject(header)) reader.ReadImageHeader(header, studies[size_t(i)], true);
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException("ReadStudies", e, files.at(i));

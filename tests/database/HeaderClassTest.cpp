@@ -7,6 +7,7 @@
 #include "database/ReadStudies.h"
 #include "dicom/DcmDirObj.h"
 #include "platform/Folders.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -84,6 +85,19 @@ TEST_F(FileRows, OnePrivateObjectAmongImagesMarksNoStudy) {
     const TArrStudyInfo studies = ReadStudies(files, false, {}, reader);
     ASSERT_EQ(studies.size(), 1);
     EXPECT_EQ(studies[0].IsReadable, Readable::Yes);
+}
+
+// A slow disc full of films is listed in seconds.
+TEST_F(FileRows, AFilmIsListedWithoutPassingOverItsFrames) {
+    Phantom clip(Phantom::UltrasoundClip);
+    clip.transferSyntax = "1.2.840.10008.1.2.5";
+    const QString file = clip.write(installation.path("film"))[0];
+    QByteArray bytes = contentOf(file);
+    const qsizetype frames = bytes.indexOf(QByteArray("\xE0\x7F\x10\0OB", 6)) + 12;
+    WriteFile(file, bytes.first(frames) + QByteArray(bytes.size() - frames, '\0'));
+    const TArrStudyInfo studies = ReadStudies({file}, false);
+    ASSERT_EQ(studies.size(), 1);
+    EXPECT_EQ(studies[0].Series[0].Images[0].NumberOfFrames, QString::number(clip.slices));
 }
 
 TEST_F(FileRows, ReadsAFileIntoARow) {
