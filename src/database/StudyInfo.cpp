@@ -100,7 +100,7 @@ void TStudyInfo::SetDerivedValues() {
     for (TSeriesInfo& series : Series) {
         if (!series.SerModality.isEmpty()) modalities.append(series.SerModality);
         series.NumberOfFiles = QString::number(series.Images.size());
-        files += series.Images.size();
+        if (series.SerModality != "PR") files += series.Images.size();  // states are no images
     }
     modalities.removeDuplicates();
     modalities.sort();

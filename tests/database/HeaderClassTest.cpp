@@ -87,6 +87,16 @@ TEST_F(FileRows, OnePrivateObjectAmongImagesMarksNoStudy) {
     EXPECT_EQ(studies[0].IsReadable, Readable::Yes);
 }
 
+TEST_F(FileRows, StatesAreNoImages) {
+    Phantom phantom(Phantom::CT);
+    TStudyInfo study = ReadStudies(phantom.write(installation.path("files")), false).value(0);
+    study.Series.append(study.Series.first());
+    study.Series.last().SerModality = "PR";
+    study.SetDerivedValues();
+    EXPECT_EQ(study.Modalities, "CT\\PR");
+    EXPECT_EQ(study.NumberOfFiles, QString::number(phantom.slices));
+}
+
 // A slow disc full of films is listed in seconds.
 TEST_F(FileRows, AFilmIsListedWithoutPassingOverItsFrames) {
     Phantom clip(Phantom::UltrasoundClip);
