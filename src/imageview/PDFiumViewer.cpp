@@ -117,7 +117,7 @@ QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout lay
     const double unit = place.width() / picture.width();
     const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
     if (ink.isEmpty() || reached.adjusted(-1, -1, 1, 1).contains(drawn)) return place;
-    return centred(size.scaled(reached.size(), Qt::KeepAspectRatio), reached);
+    return centred(size.scaled(size.boundedTo(reached.size()), Qt::KeepAspectRatio), reached);
 }
 
 TPDFiumViewer::TPDFiumViewer(QWidget* parent)

@@ -944,4 +944,9 @@ TEST(PdfPages, ArePrintedInTheirSizeUnlessThePrinterCannotReachWhatIsDrawn) {
         << "wider, but empty there";
     page.setPixelColor(2, 100, Qt::black);
     EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 200 / 25.4 * 300, 2);
+    const QSizeF small = inches * 0.94;
+    wholeSheet.setMinimumMargins({0, 0, 10, 0});
+    page.setPixelColor(209, 100, Qt::black);
+    EXPECT_NEAR(PlaceOnSheet(page, small, wholeSheet, 300).width(), small.width() * 300, 2)
+        << "moved, not enlarged";
 }
