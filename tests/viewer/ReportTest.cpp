@@ -382,6 +382,12 @@ TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
     QTest::keyClick(modules, Qt::Key_Return);
     EXPECT_EQ(Text()->toPlainText(), "Lungs: clear.");
     EXPECT_TRUE(modules->hasFocus()) << "saving would ask for the observer";
+    QTest::keyClicks(Text(), " No lesion");
+    QTest::keyClick(modules, Qt::Key_Return);
+    for (const char* left : {"Lungs: clear. No lesion", "Lungs: clear. No", "Lungs: clear.", "Lungs: "}) {
+        QTest::keyClick(Text(), Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(Text()->toPlainText(), left);
+    }
 
     const struct {
         const char *before, *after, *whole;

@@ -1,6 +1,7 @@
 #include "printing/report/ReportEdit.h"
 
 #include <QDropEvent>
+#include <QKeyEvent>
 #include <QMimeData>
 
 #include "ui/controls/FoldPanel.h"
@@ -13,14 +14,20 @@ void ReportEdit::InsertModule(QString module) {
     const auto letter = [&](int position) { return document()->characterAt(position); };
     if (ends(letter(caret.selectionStart() - 1)) && begins(module.front())) module.prepend(' ');
     if (ends(module.back()) && begins(letter(caret.selectionEnd()))) module.append(' ');
+    document()->setModified(false);  // else "Undo" takes what was typed before along
     insertPlainText(module);
 }
 
-// The viewer sends what is typed there, also when the text has been folded away: it is seen again.
+// The viewer sends what is typed there, also when the text has been folded away: it is seen again. "Undo"
+// takes back word by word, not all since the last click.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
     for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
         if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
+    const QString typed = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->text()
+                          : isTyped ? static_cast<QInputMethodEvent*>(event)->commitString()
+                                    : QString();
+    if (typed.contains(' ')) document()->setModified(false);
     return TTextEdit::event(event);
 }
 
