@@ -238,8 +238,12 @@ bool CorrectionNotes::Correct(const QString& file, const QString& copy, IDcmData
     const TdcmHdrObj header(file);
     const std::optional<ModificationOrder> order = OrderFor(header);
     if (!order) return false;
-    if (order->anonymizer && !order->keepDocuments && Anonymizer::HoldsDocument(header))
-        throw RefusedDocument();
+    if (order->anonymizer && !order->keepDocuments && Anonymizer::HoldsDocument(header)) {
+        const Anonymizer::Names& names = order->anonymizer->NewNames();
+        const bool wasMadeHere = header.ReadTagValue(Tag::PatientName) == names.patient &&
+                                 header.ReadTagValue(Tag::PatientID) == names.patientId;
+        if (!wasMadeHere) throw RefusedDocument();
+    }
     ModifiedCopies(*order, workspace).Write(file, copy);
     return true;
 }

@@ -527,6 +527,16 @@ TEST_F(Modification, NothingNamesThePatientOfAnAnonymousStudy) {
         for (const char* name : {"Sorokina", "Phantom^Anna", "PH-0001"})
             EXPECT_FALSE(bytes.contains(name)) << name << " in " << content.fileName().toStdString();
     }
+
+    const QString id = Archive::Instance().Row(first.studyUid)->PatientID;
+    ModificationOrder renamed = order("Anonymous^2");
+    renamed.elements.removeLast();
+    ASSERT_EQ(modify(renamed).first, ModificationRun::Done);
+    document.AddTag(Tag::PatientName, "Anonymous^2");
+    document.AddTag(Tag::PatientID, id.toLatin1());
+    ASSERT_TRUE(document.SaveAsDicom(installation.path("own.dcm")));
+    EXPECT_NE(ImportFileToDatabase(installation.path("own.dcm"), false), "") << "made of the anonymous study";
+
     anonymous.keepDocuments = true;
     ASSERT_EQ(modify(anonymous).first, ModificationRun::Done);
     EXPECT_NE(ImportFileToDatabase(letter, false), "");
