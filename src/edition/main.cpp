@@ -60,11 +60,14 @@ int runViewer(int argc, char** argv) {
     int status = 1;
     {
         const QStringList parameters = parametersOf(*application);
-        ProgramStart program([&parameters](TStudyBrowserForm& browser, TLogForm& log) {
+        TStudyBrowserForm* window = nullptr;
+        ProgramStart program([&window](TStudyBrowserForm& browser, TLogForm& log) {
             Edition::Furnish(browser, log);
-            if (parameters.isEmpty()) Edition::ShowOwnStudies(browser);
+            window = &browser;
         });
         if (program.Begin(parameters)) {
+            // Not before: the start ends with an empty list, and a quick disc would have been read by then.
+            if (parameters.isEmpty()) Edition::ShowOwnStudies(*window);
             status = QApplication::exec();
             program.End();
         }
