@@ -138,8 +138,7 @@ TEST_F(Hanging, WithoutAGridTheReadersOwnComesBack) {
     Open({Study("First^Patient", {"A", "B"})});
     ASSERT_EQ(Shown(), (QStringList{"A", "B"}));
     TdView* second = Parts().views.VisibleViews()[1];
-    QTest::mouseClick(second, Qt::LeftButton, {}, {50, 50});
-    QTest::mouseDClick(second, Qt::LeftButton, {}, {50, 50});
+    DoubleClick(second, {50, 50});
     ASSERT_EQ(Shown(), QStringList("B")) << "enlarged";
     Open({Study("Next^Patient", {"C"})});
     EXPECT_EQ(Shown(), (QStringList{"C", ""}));

@@ -56,10 +56,6 @@ Phantom twoEchoes(const QString& folder, QStringList& files) {
 class Layout : public ViewerInstallation {
 protected:
     Layout() { Settings().AutoTileViews = false; }
-    static void doubleClick(TdView* view) {
-        QTest::mouseClick(view, Qt::LeftButton, {}, view->rect().center());
-        QTest::mouseDClick(view, Qt::LeftButton, {}, view->rect().center());
-    }
     int visible(int monitor = 0) { return int(Parts().views.VisibleViews(monitor).size()); }
 };
 
@@ -71,11 +67,11 @@ TEST_F(Layout, DoubleClickEnlargesAViewAndGoesBack) {
     ASSERT_EQ(visible(), 4);
     ASSERT_TRUE(Painted());
     TdView* third = Parts().views.View(3);
-    doubleClick(third);
+    DoubleClick(third, third->rect().center());
     EXPECT_EQ(Parts().views.VisibleViews(), QList<TdView*>{third});
     EXPECT_EQ(form->GetActViewer(), third);
     EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 2)) << "the next study gets the chosen grid";
-    doubleClick(third);
+    DoubleClick(third, third->rect().center());
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "C", "D"}));
     EXPECT_EQ(Settings().CurrentMonitor1Split, QPoint(2, 2));
 }

@@ -455,13 +455,11 @@ TEST_F(Reading, TheDoubleClickThatClosesAPolygonDoesNothingMore) {
     const QPoint first = at({10, 10});
     for (const QPoint corner : {first, at({40, 10}), at({40, 30})})
         QTest::mouseClick(view(), Qt::LeftButton, {}, corner);
-    QTest::mouseClick(view(), Qt::LeftButton, {}, first);
-    QTest::mouseDClick(view(), Qt::LeftButton, {}, first);  // the second click alone
+    DoubleClick(view(), first);
     EXPECT_EQ(measurements().All().size(), 1);
     EXPECT_FALSE(view(2)->isHidden());
     run("ScrollBtn");
-    QTest::mouseClick(view(), Qt::LeftButton, {}, first);
-    QTest::mouseDClick(view(), Qt::LeftButton, {}, first);
+    DoubleClick(view(), first);
     EXPECT_TRUE(view(2)->isHidden());
 }
 

@@ -74,6 +74,12 @@ bool ViewerInstallation::Painted() {
     });
 }
 
+void ViewerInstallation::DoubleClick(QWidget* widget, QPoint place) {
+    QTest::mouseClick(widget, Qt::LeftButton, {}, place);
+    QTest::mouseDClick(widget, Qt::LeftButton, {}, place);
+    QTest::mouseRelease(widget, Qt::LeftButton, {}, place);
+}
+
 QStringList ViewerInstallation::Shown() {
     QStringList descriptions;
     for (const TdView* view : Parts().views.VisibleViews()) descriptions << view->DicomData().SerDescr;

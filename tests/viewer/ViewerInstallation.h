@@ -30,6 +30,8 @@ protected:
     void Open(const TArrStudyInfo& studies, bool append = false);
     /// Waits until every view that shows a series has its picture.
     bool Painted();
+    /// The whole of it: QTest::mouseDClick leaves the button down, for later tests, too.
+    static void DoubleClick(QWidget* widget, QPoint place);
     /// Series descriptions of the visible views, in reading order; "" for an empty one.
     QStringList Shown();
 
