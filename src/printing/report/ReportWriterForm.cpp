@@ -48,6 +48,7 @@
 namespace {
 
 constexpr int lookAgainMs = 2000, keepAfterMs = 1000;
+constexpr QSize least(700, 560);
 constexpr const char *textNames[] = {"memTec", "memObservation", "memConclusion"},
                      *panelNames[] = {"pnTechnique", "pnObservation", "pnSummary"},
                      *panelCaptions[] = {"Technique", "Observation", "Summary"};
@@ -94,7 +95,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     setWindowTitle("Report");
     // A dialog stands above the window that owns it, also while somebody works there.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
-    setMinimumSize(700, 560);
+    setMinimumSize(least);
     SetWorking(this, true);  // whoever opens other studies asks about it first
     m_body = new QSplitter(Qt::Horizontal);
     m_body->setChildrenCollapsible(false);
@@ -111,7 +112,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     layout->addWidget(MakeLine());
     layout->addWidget(m_names);
     layout->addWidget(MakeLine());
-    layout->addLayout(MakeStatus());
+    layout->addLayout(m_status = MakeStatus());
     OrderKeys();
     connect(m_names, &ReportNames::Changed, this, &TReportWriterForm::ContentChanged);
     connect(m_modules, &TextModules::Chosen, this,
@@ -206,6 +207,7 @@ void TReportWriterForm::UpdateLanguage() {
     for (size_t i = 0; i < m_panels.size(); ++i)
         m_panels[i]->SetCaption(text(panelCaptions[i], panelCaptions[i]));
     m_modules->SetCaption(text("TextModules", "Text modules"));
+    setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));  // in long words and large type
     if (!FStudyInfo.StudyInstanceUID.isEmpty()) UpdateDisplayedPatientData();
 }
 

@@ -106,6 +106,7 @@ private:
     ReportEdit* m_lastText;                ///< that had the focus
     std::array<TFoldPanel*, 3> m_panels{};
     QBoxLayout* m_title;
+    QLayout* m_status;
     QSplitter *m_body, *m_rows;
     ReportNames* m_names;
     TextModules* m_modules;
