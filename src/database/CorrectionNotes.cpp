@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "core/Files.h"
+#include "core/Logger.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/PatientDifferences.h"
@@ -386,10 +387,14 @@ QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
     const PlacingOptions ofDevice{box.folder(), false, false, studies.values()};
     for (const QString& file : isDone ? correction.Replaced() : QStringList())
         if (const auto placed = PlaceFile(file, ofDevice)) late << *placed;
-    for (const QString& folder : std::as_const(folders))
-        for (QDirIterator files(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
-             files.hasNext();)
-            if (const QString file = files.next(); !done.contains(file) && notes.OrderFor(TdcmHdrObj(file)))
-                if (const auto placed = PlaceFile(file, {box.folder(), false})) late << *placed;
+    for (const QString& folder : std::as_const(folders)) try {
+            for (QDirIterator files(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+                 files.hasNext();)
+                if (const QString file = files.next();
+                    !done.contains(file) && notes.OrderFor(TdcmHdrObj(file)))
+                    if (const auto placed = PlaceFile(file, {box.folder(), false})) late << *placed;
+        } catch (const std::exception& e) {
+            TLogger::getInstance()->LogException("Modify", e, folder);
+        }
     return late;
 }

@@ -182,7 +182,7 @@ TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     ASSERT_EQ(modify(split).first, ModificationRun::Done);
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
-    const ImageBox& box = Archive::Instance().Box();
+    const ImageBox box = Archive::Instance().Box();
     EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it speaks of the first series only
     EXPECT_TRUE(box.presentationStates(first.studyUid).isEmpty());
     const QString states =
@@ -587,7 +587,7 @@ TEST_F(Modification, TheNextStartErasesFormerNames) {
 // A colleague goes on while the program that was killed is not started again.
 TEST_F(Modification, WhatAKilledProgramLeftUndoesNoLaterCorrection) {
     ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
-    const ImageBox& box = Archive::Instance().Box();
+    const ImageBox box = Archive::Instance().Box();
     const QString file = box.imageFile(second.studyUid, second.seriesUid, second.sopInstanceUid(0)),
                   run = box.folder() + ".modified/1/";
     const QString former = second.write(installation.path("former"))[0];
@@ -597,9 +597,18 @@ TEST_F(Modification, WhatAKilledProgramLeftUndoesNoLaterCorrection) {
     ASSERT_TRUE(list.open(QFile::WriteOnly));
     list.write("{\"objects\":[[\"" + name + "\",\"0.dcm\",\"" + name + "\",1]]}");
     list.close();
+    list.copy(installation.path("list"));
     openArchive();
     EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77");
     EXPECT_FALSE(QFileInfo::exists(run));
+
+    // Nor does it keep the next one from starting.
+    ASSERT_TRUE(QFile::resize(box.studyFolder(second.studyUid) + ".corrected", 10));
+    ASSERT_TRUE(QDir().mkpath(run + "old") && QFile::copy(file, run + "0.dcm") &&
+                QFile::copy(installation.path("list"), list.fileName()));
+    openArchive();
+    EXPECT_EQ(objects().size(), 10);
+    EXPECT_EQ(Archive::Instance().ImagesOf(second.studyUid, second.seriesUid).size(), 4);
 }
 
 TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
