@@ -146,6 +146,7 @@ void MailPeer::talkSmtp(MailSocket& socket) {
                 continue;
             }
             put(mail);
+            if (m_rules.breaksOff) return;
             socket.say("250 taken");
         } else {
             socket.say("250 ok");

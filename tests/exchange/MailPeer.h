@@ -20,6 +20,7 @@ public:
         bool isSecure = false;         ///< encrypted from the first byte
         QString refusedRecipient{};
         int largestMail = 1 << 30;
+        bool breaksOff = false;  ///< when it has a mail, without a word
     };
     explicit MailPeer(Rules rules);
     MailPeer() : MailPeer(Rules()) {}

@@ -110,6 +110,7 @@ TEST_F(MailServers, FailuresAreToldByTheirReason) {
     EXPECT_EQ(refused.subject, "unknown@b.example");
     EXPECT_TRUE(refused.answer.contains("unknown user"));
     EXPECT_EQ(send(MailPeer({.largestMail = 10}).smtp()).reason, MailResult::TooLarge);
+    EXPECT_EQ(send(MailPeer({.breaksOff = true}).smtp()).reason, MailResult::Unconfirmed);
     EXPECT_EQ(send(plain.smtp(), {"a@b.example"}, [](qint64) { return false; }).reason,
               MailResult::Cancelled);
     EXPECT_TRUE(plain.mails().isEmpty() && secure.mails().isEmpty()) << "all or nothing";

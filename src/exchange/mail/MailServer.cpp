@@ -40,6 +40,9 @@ QString sentence(const MailResult& result) {
             return text("MailGone", "This mail is not on the server any more.");
         case MailResult::Interrupted:
             return text("MailInterrupted", "The connection broke off.");
+        case MailResult::Unconfirmed:
+            return text("MailUnconfirmed",
+                        "The server has not confirmed the mail. It may have arrived all the same.");
         case MailResult::File:
             return text("MailFile", "A file on this computer could not be used.");
     }

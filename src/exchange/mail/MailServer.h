@@ -45,6 +45,7 @@ struct MailResult {
         Refused,       ///< anything else that the server said no to
         Gone,          ///< a mail that is not there any more
         Interrupted,   ///< the connection broke
+        Unconfirmed,   ///< it ended after the whole mail, before the server's answer
         File           ///< something of this computer: the disc is full
     };
     Reason reason = Done;

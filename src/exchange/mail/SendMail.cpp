@@ -36,5 +36,8 @@ MailResult SendMail(const MailServer& server, const QString& sender, const QStri
     connection.Set(CURLOPT_READFUNCTION, &readFile);
     connection.Set(CURLOPT_READDATA, &mail);
     connection.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(mail.size()));
-    return connection.Perform();
+    MailResult result = connection.Perform();
+    if ((result.reason == MailResult::Interrupted || result.reason == MailResult::Cancelled) && mail.atEnd())
+        result.reason = MailResult::Unconfirmed;
+    return result;
 }
