@@ -146,7 +146,7 @@ void MailPeer::talkSmtp(MailSocket& socket) {
                 continue;
             }
             put(mail);
-            if (m_rules.breaksOff) return;
+            while (m_rules.isSilent && !line.isNull()) line = socket.hear();
             socket.say("250 taken");
         } else {
             socket.say("250 ok");

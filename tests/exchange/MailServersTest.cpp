@@ -110,13 +110,19 @@ TEST_F(MailServers, FailuresAreToldByTheirReason) {
     EXPECT_EQ(refused.subject, "unknown@b.example");
     EXPECT_TRUE(refused.answer.contains("unknown user"));
     EXPECT_EQ(send(MailPeer({.largestMail = 10}).smtp()).reason, MailResult::TooLarge);
-    EXPECT_EQ(send(MailPeer({.breaksOff = true}).smtp()).reason, MailResult::Unconfirmed);
     EXPECT_EQ(send(plain.smtp(), {"a@b.example"}, [](qint64) { return false; }).reason,
               MailResult::Cancelled);
     EXPECT_TRUE(plain.mails().isEmpty() && secure.mails().isEmpty()) << "all or nothing";
     EXPECT_FALSE(secure.heardInClear("secret"));
 
     EXPECT_EQ(Pop3Session(with(plain.pop3(), wrongPassword)).Open().reason, MailResult::Login);
+}
+
+TEST_F(MailServers, ACancelledMailThatHasGoneOutIsTold) {
+    const MailPeer peer({.isSilent = true});
+    const auto untilItIsThere = [&](qint64) { return peer.mails().isEmpty(); };
+    EXPECT_EQ(send(peer.smtp(), {"a@b.example"}, untilItIsThere).reason, MailResult::Unconfirmed);
+    EXPECT_FALSE(peer.heardInClear("QUIT")) << "whoever cancels does not wait for a silent server";
 }
 
 TEST_F(MailServers, MailsAreKnownByTheirKey) {

@@ -8,9 +8,11 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QThread>
 #include <QTreeView>
 
 #include "MailPeer.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Workers.h"
@@ -20,6 +22,7 @@
 #include "exchange/hosts.h"
 #include "exchange/mail/EMailInterface.h"
 #include "exchange/mail/MailList.h"
+#include "exchange/mail/MailRun.h"
 #include "exchange/mail/MailText.h"
 #include "exchange/mail/SendMailForm.h"
 #include "platform/Installation.h"
@@ -231,6 +234,24 @@ TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {
     EXPECT_TRUE(Shows("The server refused account or password."));
     EXPECT_EQ(send->findChild<QPlainTextEdit*>("Memo1")->toPlainText(), "Dear colleague");
     EXPECT_TRUE(until(IsTidy));
+}
+
+TEST_F(MailWindows, WhoClosesTheWindowTooLateLearnsThatTheMailHasGone) {
+    QString told;
+    TellForgottenFailures([&told](const QString& problem) { told = problem; });
+    Write(Import(1));
+    send->findChild<QPushButton*>("Button1")->click();
+    // Queued: after the sending has begun, and before the window hears of its end.
+    QObject::connect(
+        send->findChild<MailRun*>(), &MailRun::Progress, send.get(),
+        [this](MailRun::Step step) {
+            if (step != MailRun::Sending || !send->isVisible()) return;
+            for (int ms = 0; peer.mails().isEmpty() && ms < 60000; ++ms) QThread::msleep(1);
+            send->close();
+        },
+        Qt::QueuedConnection);
+    EXPECT_TRUE(until([&] { return told.contains("It may have arrived."); }));
+    TellForgottenFailures({});
 }
 
 TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {

@@ -3,8 +3,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
-
-#include <QList>
+#include <unistd.h>
 
 namespace {
 
@@ -69,6 +68,8 @@ MailConnection::MailConnection(const MailServer& server, const char* scheme, Mai
     Set(CURLOPT_XFERINFODATA, this);
     Set(CURLOPT_OPENSOCKETFUNCTION, &MailConnection::OpenSocket);
     Set(CURLOPT_OPENSOCKETDATA, this);
+    Set(CURLOPT_CLOSESOCKETFUNCTION, &MailConnection::CloseSocket);
+    Set(CURLOPT_CLOSESOCKETDATA, this);
 }
 
 MailConnection::~MailConnection() {
@@ -115,13 +116,17 @@ size_t MailConnection::TakeLine(char* data, size_t size, size_t count, void* sel
 }
 
 int MailConnection::ShowProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
-    const MailProgress& progress = static_cast<MailConnection*>(self)->m_progress;
-    return progress && !progress(received + sent) ? 1 : 0;
+    const MailConnection& connection = *static_cast<MailConnection*>(self);
+    if (!connection.m_progress || connection.m_progress(received + sent)) return 0;
+    // Or curl takes leave, and waits for the answer to that.
+    for (const curl_socket_t open : connection.m_sockets) shutdown(open, SHUT_RDWR);
+    return 1;
 }
 
 curl_socket_t MailConnection::OpenSocket(void* self, curlsocktype, curl_sockaddr* address) {
     if (!static_cast<MailConnection*>(self)->m_mayConnect) return CURL_SOCKET_BAD;
     const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    static_cast<MailConnection*>(self)->m_sockets << opened;
     // A dead line is noticed all the same, however long a server may think.
     const auto set = [opened](int level, int option, int value) {
         setsockopt(opened, level, option, &value, sizeof value);
@@ -131,6 +136,11 @@ curl_socket_t MailConnection::OpenSocket(void* self, curlsocktype, curl_sockaddr
     set(IPPROTO_TCP, TCP_KEEPINTVL, longestSilence / 6);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, longestSilence * 1000);
     return opened;
+}
+
+int MailConnection::CloseSocket(void* self, curl_socket_t closed) {
+    static_cast<MailConnection*>(self)->m_sockets.removeAll(closed);
+    return close(closed);
 }
 
 MailResult MailConnection::ResultOf(CURLcode code) const {

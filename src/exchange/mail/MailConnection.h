@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <QByteArray>
+#include <QList>
 
 #include "exchange/mail/MailServer.h"
 
@@ -35,12 +36,14 @@ private:
     static size_t TakeLine(char* data, size_t size, size_t count, void* self);
     static int ShowProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
     static curl_socket_t OpenSocket(void* self, curlsocktype, curl_sockaddr* address);
+    static int CloseSocket(void* self, curl_socket_t closed);
 
     CURL* m_curl;
     char m_problem[CURL_ERROR_SIZE] = "";
     QByteArray m_refusal;  ///< the server's last "no"
     QString m_recipient;
     Stage m_stage = Stage::Begin;
+    QList<curl_socket_t> m_sockets;  ///< the open ones: curl tries several addresses at once
     bool m_mayConnect = true;
     bool m_mayGoUnencrypted;
     MailProgress m_progress;

@@ -249,14 +249,21 @@ void MailRun::Send(const QList<QStringList>& mails) {
                 Qt::QueuedConnection);
         return !*flag;
     };
+    // Somebody who has closed the window in the last moment takes the mail for stopped.
+    const auto tell = [self = QPointer<MailRun>(this),
+                       isOwnClient = m_order.settings.UseInternalMailClient](MailResult result) {
+        if (self) return void(emit self->Finished(result, {}));
+        if (result) result.reason = MailResult::Unconfirmed;
+        if (isOwnClient && result.reason == MailResult::Unconfirmed) TellForgottenFailure(InWords(result));
+    };
     RunInBackground(
-        this,
+        qApp,
         [order = m_order, mails, folder = m_folder, progress] {
             folder->stays = !order.settings.UseInternalMailClient;
             return folder->stays ? handToMailProgram(order, mails, progress)
                                  : sendToServer(order, mails, folder->path, progress);
         },
-        [this](const auto& result) {
-            emit Finished(result.ValueOr({MailResult::File, {}, result.Problem()}), {});
+        [tell](const auto& result) {
+            tell(result.ValueOr({MailResult::File, {}, result.Problem()}));
         });
 }

@@ -41,8 +41,7 @@ QString sentence(const MailResult& result) {
         case MailResult::Interrupted:
             return text("MailInterrupted", "The connection broke off.");
         case MailResult::Unconfirmed:
-            return text("MailUnconfirmed",
-                        "The server has not confirmed the mail. It may have arrived all the same.");
+            return text("MailUnconfirmed", "The e-mail had gone out already. It may have arrived.");
         case MailResult::File:
             return text("MailFile", "A file on this computer could not be used.");
     }
