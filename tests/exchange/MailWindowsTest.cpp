@@ -221,6 +221,11 @@ TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
     EXPECT_TRUE(text.toPlainText().trimmed().startsWith("Monday"))
         << text.toPlainText().left(99).toStdString();
     EXPECT_EQ(text.toPlainText().count('\n'), 3) << text.toPlainText().left(99).toStdString();
+    for (const int count : {1, 20'000}) {
+        mail.text = QString("<i ").repeated(count) + "><br>CRP <5, creatinine < 1.2 mg/dl</i>";
+        text.ShowMail(mail);
+        EXPECT_EQ(text.toPlainText().trimmed(), "CRP <5, creatinine < 1.2 mg/dl") << "what is no tag is text";
+    }
 }
 
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {

@@ -22,8 +22,8 @@ QString TextOfHeavyPage(QString page) {
     const bool hasManyTags = page.count('<') > mostTags;
     if (hasManyTags) {
         constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
-        static const QRegularExpression lineEnds("<(?:br|/p|/div|/tr|/li|/h[1-6])\\b[^>]*>", anyCase);
-        static const QRegularExpression others("<style\\b(?:[^<]++|<(?!/style))*+|<(?!br>)[^>]*>", anyCase);
+        static const QRegularExpression lineEnds("<(?:br|/p|/div|/tr|/li|/h[1-6])\\b[^<>]*>?", anyCase);
+        static const QRegularExpression others("<style\\b(?:[^<]++|<(?!/style))*+|<(?!br>)[^<>]*>?", anyCase);
         page.replace(lineEnds, "<br>").replace(others, " ");
     }
     QTextDocument document;
@@ -44,12 +44,15 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
 
 void MailText::ShowMail(const ReceivedMail& mail) {
     m_inside = mail.inside;
-    const QString plain = mail.isHtml ? TextOfHeavyPage(mail.text) : mail.text;
+    // "CRP < 5" is text, which Qt takes for a tag and leaves out, with all up to the next one.
+    static const QRegularExpression noTag("<(?![a-z/!?])", QRegularExpression::CaseInsensitiveOption);
+    const QString page = QString(mail.text).replace(noTag, "&lt;");
+    const QString plain = mail.isHtml ? TextOfHeavyPage(page) : mail.text;
     const bool isPage = mail.isHtml && plain.isNull();
     // The colours of such a text are made for white paper.
     Mark(this, "paper", isPage);
     if (isPage)
-        setHtml(mail.text);
+        setHtml(page);
     else
         setPlainText(plain);
 }
