@@ -116,8 +116,10 @@ QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout lay
     const QRectF ink = inkOf(picture);
     const double unit = place.width() / picture.width();
     const QRectF drawn(place.topLeft() + ink.topLeft() * unit, ink.size() * unit);
-    if (ink.isEmpty() || reached.adjusted(-1, -1, 1, 1).contains(drawn)) return place;
-    return centred(size.scaled(size.boundedTo(reached.size()), Qt::KeepAspectRatio), reached);
+    if (drawn.width() > reached.width() || drawn.height() > reached.height())
+        return centred(size.scaled(reached.size(), Qt::KeepAspectRatio), reached);
+    return place.translated(std::clamp(0.0, reached.left() - drawn.left(), reached.right() - drawn.right()),
+                            std::clamp(0.0, reached.top() - drawn.top(), reached.bottom() - drawn.bottom()));
 }
 
 TPDFiumViewer::TPDFiumViewer(QWidget* parent)

@@ -17,8 +17,8 @@ class QToolButton;
 class PdfPageArea;
 
 /// Where a page is printed, in pixels of the whole sheet: in its own size, so that a ruler on the paper is
-/// right (an ECG has 25 mm for each second). Smaller only where something drawn would fall into the
-/// edge that the printer cannot reach, or beyond the sheet.
+/// right (an ECG has 25 mm for each second). It lies in the middle, or beside it where something
+/// drawn would fall into the edge that the printer cannot reach; smaller only where that does not help.
 QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout layout, int dpi);
 
 /// A PDF document with its tool bar, inside a view or a window. Pages are rendered by a worker.

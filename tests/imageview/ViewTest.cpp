@@ -943,6 +943,10 @@ TEST(PdfPages, ArePrintedInTheirSizeUnlessThePrinterCannotReachWhatIsDrawn) {
     EXPECT_NEAR(PlaceOnSheet(page, letter, wholeSheet, 300).width(), 8.5 * 300, 2)
         << "wider, but empty there";
     page.setPixelColor(2, 100, Qt::black);
+    const QRectF moved = PlaceOnSheet(page, inches, wholeSheet, 300);
+    EXPECT_NEAR(moved.width(), 2480, 2);
+    EXPECT_NEAR(moved.left() + moved.width() * 2 / 210, 5 / 25.4 * 300, 2);
+    page.setPixelColor(207, 100, Qt::black);
     EXPECT_NEAR(PlaceOnSheet(page, inches, wholeSheet, 300).width(), 200 / 25.4 * 300, 2);
     const QSizeF small = inches * 0.94;
     wholeSheet.setMinimumMargins({0, 0, 10, 0});
