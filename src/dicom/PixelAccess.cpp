@@ -30,8 +30,9 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
     const auto offset = [&table](int number) {
         return qFromLittleEndian<quint32>(table.constData() + 4 * (number - 1));
     };
-    if (frame > 1 && (table.size() != 4 * header.FrameCount() || offset(frame) <= offset(frame - 1) ||
-                      !file.seek(file.pos() + offset(frame))))
+    const bool isTrue = table.size() == 4 * header.FrameCount() && offset(1) == 0;  // some are not
+    if (frame > 1 &&
+        (!isTrue || offset(frame) <= offset(frame - 1) || !file.seek(file.pos() + offset(frame))))
         return {};
     const QByteArray bytes = readItem();
     // A frame can have several fragments: all forms of JPEG say where they end.
