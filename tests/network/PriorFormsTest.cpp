@@ -12,6 +12,7 @@
 #include "network/forms/PriorManager.h"
 #include "network/forms/PriorQueryForm.h"
 #include "network/forms/PriorReferenceInfo.h"
+#include "network/forms/PriorResultModel.h"
 #include "network/forms/PriorResultView.h"
 
 class PriorFormsTest : public FormsTest {
@@ -99,6 +100,21 @@ TEST_F(PriorQueryFormTest, WhatMattersIsTickedButNoOtherPatient) {
     ASSERT_EQ(retrieved.size(), 1);
     EXPECT_EQ(Uids(retrieved[0][0].value<TArrStudyInfo>()), "1.2 1.5 1.6 1.8");
     EXPECT_FALSE(form.isVisible());
+}
+
+TEST_F(PriorQueryFormTest, FurtherStudiesOfOtherKindsAreQuiet) {
+    const auto config = std::make_shared<TPriorConfig>("DX");
+    TArrStudyInfo further;
+    for (const char* modality : {"DR", "US", "CR"}) {
+        further << Study("1." + QString::number(further.size()), "20100101");
+        further.last().Modalities = modality;
+    }
+    PriorResultModel model;
+    model.SetStudies({}, further, *config);
+    QList<bool> quiet;
+    for (int row = 1; row < model.rowCount(); ++row)
+        quiet << model.index(row, 1).data(Qt::ForegroundRole).isValid();
+    EXPECT_EQ(quiet, (QList<bool>{false, true, false}));
 }
 
 TEST_F(PriorQueryFormTest, AClickChoosesOneStudyAndADoubleClickLoadsIt) {

@@ -19,7 +19,7 @@ constexpr int signSize = 14;
 
 // Studies of these are read beside each other.
 bool areComparable(const QString& a, const QString& b) {
-    static const QList<QStringList> groups{{"MR", "CT"}, {"CR", "DX", "MG"}};
+    static const QList<QStringList> groups{{"MR", "CT"}, {"CR", "DR", "DX", "MG"}};
     const auto holdsBoth = [&](const QStringList& group) {
         return group.contains(a, Qt::CaseInsensitive) && group.contains(b, Qt::CaseInsensitive);
     };
