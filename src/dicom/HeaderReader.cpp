@@ -304,7 +304,7 @@ int HeaderReader::PixelSwapSize(const TdcmHdrObj& header, Vr vr) {
     return header.ReadTagValue(0x0028, 0x0100).toInt() == 32 ? 4 : 2;
 }
 
-// What MultiFrameReadFirstSliceOnly keeps of the pixels: everything unless there are several plain frames.
+// What firstFrameOnly keeps of the pixels: everything unless there are several plain frames.
 qint64 HeaderReader::FirstFrameSize(const TdcmHdrObj& target) const {
     const auto number = [&](int element) { return target.ReadTagValue(0x0028, element).toLongLong(); };
     const bool isPlain = number(0x0008) > 1 && !target.ReadTagValue(0x0028, 0x0004).contains("YBR");

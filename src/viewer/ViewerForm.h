@@ -14,12 +14,12 @@ class TdView;
 ///   +------------------------------------------------------------------+
 ///   | menu bar        | TabControl: a tab for each open study          |
 ///   +----------+-------------------------------------------------------+
-///   | LeftPanel|  Background: the ViewPool                             |
-///   |  LeftBar |                                                       |
+///   | LeftBar  |  views: the ViewPool                                  |
+///   |          |                                                       |
 ///   +----------+-------------------------------------------------------+
 ///   | fpSeriesThumb: SeriesScrollBox, SeriesScrollBox2                 |
 ///   +------------------------------------------------------------------+
-///   | MenuePanel: NyToolPanel                                          |
+///   | NyToolPanel                                                      |
 ///   +------------------------------------------------------------------+
 ///
 /// One object is made at the program's start and lives to its end; hidden between openings. UI thread.
