@@ -17,7 +17,7 @@ QImage readBanner(const QString& file) {
     QImage banner;
     if (QFile::exists(ofDisc.fileName()) && !ofDisc.read(&banner))
         TLogger::getInstance()->LogError("Loading institution banner: " + ofDisc.errorString());
-    if (banner.isNull()) banner.loadFromData(VendorResource("banner"));
+    if (banner.isNull()) banner.loadFromData(VendorBanner());
     return banner;
 }
 

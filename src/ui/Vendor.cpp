@@ -2,6 +2,7 @@
 
 #include "branding/vendor_api.h"
 #include "platform/Module.h"
+#include "ui/language/Language.h"
 
 QByteArray VendorResource(const char* name) {
     Module vendor("vendor.dll");
@@ -10,6 +11,11 @@ QByteArray VendorResource(const char* name) {
     uint32_t size = 0;
     const void* data = getResource ? getResource(name, &size) : nullptr;
     return data ? QByteArray(static_cast<const char*>(data), size) : QByteArray();
+}
+
+QByteArray VendorBanner() {
+    const QByteArray own = VendorResource(TNyLocalize::Localize("VendorBanner", "banner").toLatin1());
+    return own.isEmpty() ? VendorResource("banner") : own;
 }
 
 bool VendorHasRepresentatives() {

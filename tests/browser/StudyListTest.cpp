@@ -320,6 +320,11 @@ TEST_F(StudyListTest, TheDescriptionIsSeenAndOnlyDraggedWidthsAreKept) {
     StudyTable next(&list);
     next.RestoreColumns(settings);
     EXPECT_EQ(next.header()->sectionSize(colPatientName), 333);
+
+    next.header()->hideSection(colRegistration);
+    int shown = 0;
+    for (int column = 0; column < StudyColumnCount; ++column) shown += next.header()->sectionSize(column);
+    EXPECT_EQ(next.header()->length(), shown) << "no gap where a column is hidden";
 }
 
 TEST(PatientList, FindsEachPatientInEveryOrder) {

@@ -7,6 +7,8 @@
 #include <QWidget>
 
 #include "edition/InstitutionBanner.h"
+#include "platform/Folders.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -49,6 +51,9 @@ TEST(InstitutionBanner, IsTheSuitesOwnWithoutAReadablePicture) {
     const QImage without = shownWith(disc.filePath("missing.jpg"));
     ASSERT_FALSE(without.isNull());
     EXPECT_EQ(shownWith(damaged), without);
+    ASSERT_TRUE(ReadLanguageIni(Folders::languages() + "Deutsch.ini"));
+    EXPECT_NE(shownWith(damaged), without) << "it has words";
+    ForgetLanguage();
 }
 
 }  // namespace

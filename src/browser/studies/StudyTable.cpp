@@ -121,7 +121,7 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
         if (isPlain && m_model->TickedCount() <= 1 && IsBesideMarks(row, m_pointer)) Choose(row);
     });
     connect(header(), &QHeaderView::sectionResized, this, [this](int column, int, int width) {
-        if (m_fitting) return;
+        if (m_fitting || width == 0) return;  // 0: the column is about to be hidden
         m_dragged[column] = width;
         FitColumns();
     });
@@ -194,7 +194,7 @@ void StudyTable::FitColumns() {
     std::array<int, StudyColumnCount> widths;
     int before = 0, others = 0, spare = 0;
     for (int column = 0; column < StudyColumnCount; ++column) {
-        widths[size_t(column)] = WidthOf(column);
+        widths[size_t(column)] = header()->isSectionHidden(column) ? 0 : WidthOf(column);
         if (column == colDescription) continue;
         others += widths[size_t(column)];
         if (header()->visualIndex(column) < header()->visualIndex(colDescription))

@@ -80,6 +80,6 @@ QString ViewerAmong(const QList<DiscFile>& files) {
 
 QImage DiscBanner() {
     QImage banner(Folders::siteDiscFiles() + "Institution.bmp");
-    if (banner.isNull()) banner.loadFromData(VendorResource("banner"));
+    if (banner.isNull()) banner.loadFromData(VendorBanner());
     return banner;
 }
