@@ -104,9 +104,22 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
         "Content-Disposition: attachment; filename=knee.jpg\r\n\r\njpg\r\n"
         "--a\r\nContent-Type: text/plain\r\n\r\nnote of a mailing list\r\n--a--\r\n");
     EXPECT_TRUE(nested.isHtml);
-    EXPECT_EQ(nested.text.trimmed(), "<b>rich</b>");
+    EXPECT_TRUE(nested.text.startsWith("<b>rich</b>") && nested.text.contains("note of a mailing list"))
+        << nested.text.toStdString();
+    EXPECT_FALSE(nested.text.contains("plain"));
     EXPECT_EQ(nested.inside.value("logo"), "png");
     EXPECT_EQ(nested.notSaved, QStringList("knee.jpg"));
+
+    const ReceivedMail forwarded = read(
+        "Subject: Fwd\r\nContent-Type: multipart/mixed; boundary=a\r\n\r\n"
+        "--a\r\nContent-Type: text/plain\r\n\r\nLeft knee: CRP < 5\r\n"
+        "--a\r\nContent-Type: message/rfc822\r\n\r\nSubject: x\r\n"
+        "Content-Type: multipart/alternative; boundary=b\r\n\r\n"
+        "--b\r\nContent-Type: text/plain\r\n\r\nplain\r\n"
+        "--b\r\nContent-Type: text/html\r\n\r\n<b>rich</b>\r\n--b--\r\n--a--\r\n");
+    EXPECT_TRUE(forwarded.text.contains("Left knee: CRP &lt; 5")) << "the covering letter";
+    EXPECT_TRUE(forwarded.text.contains("<b>rich</b>") && !forwarded.text.contains("plain"))
+        << forwarded.text.toStdString();
 
     const ReceivedMail latin = read(
         "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"

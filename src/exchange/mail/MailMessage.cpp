@@ -7,6 +7,8 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QTextDocument>
+#include <algorithm>
 #include <memory>
 
 #include "core/Error.h"
@@ -113,7 +115,7 @@ class PartReader {
 public:
     PartReader(ReceivedMail& mail, const QString& folder) : m_mail(mail), m_folder(folder) {}
 
-    void Read(GMimeObject* object, bool isAlternative = false, int depth = 0) {
+    void Read(GMimeObject* object, int depth = 0) {
         constexpr int deepest = 100;
         if (!object || depth > deepest) return;
         if (GMIME_IS_MULTIPART(object)) {
@@ -121,23 +123,43 @@ public:
             const GMimeContentType* type = g_mime_object_get_content_type(object);
             const bool offersChoice =
                 g_mime_content_type_is_type(const_cast<GMimeContentType*>(type), "multipart", "alternative");
-            for (int i = 0; i < g_mime_multipart_get_count(parts); ++i)
-                Read(g_mime_multipart_get_part(parts, i), offersChoice, depth + 1);
+            const qsizetype first = m_texts.size();
+            for (int i = 0; i < g_mime_multipart_get_count(parts); ++i) {
+                const qsizetype before = m_texts.size();
+                Read(g_mime_multipart_get_part(parts, i), depth + 1);
+                // Of several forms of a text the last one is the richest.
+                if (offersChoice && m_texts.size() > before) m_texts.remove(first, before - first);
+            }
         } else if (GMIME_IS_MESSAGE_PART(object)) {
             if (GMimeMessage* forwarded = g_mime_message_part_get_message(GMIME_MESSAGE_PART(object)))
-                Read(g_mime_message_get_mime_part(forwarded), false, depth + 1);
+                Read(g_mime_message_get_mime_part(forwarded), depth + 1);
         } else if (GMIME_IS_PART(object)) {
-            ReadLeaf(GMIME_PART(object), isAlternative);
+            ReadLeaf(GMIME_PART(object));
         }
     }
 
+    // Below each other: a covering letter, what it forwards, the note of a mailing list.
+    void PutTextsTogether() {
+        m_mail.isHtml =
+            std::any_of(m_texts.begin(), m_texts.end(), [](const Letter& letter) { return letter.isHtml; });
+        QStringList texts;
+        for (const auto& [text, isHtml] : std::as_const(m_texts))
+            texts << (m_mail.isHtml && !isHtml ? Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) : text);
+        m_mail.text = texts.join('\n');
+    }
+
 private:
-    void ReadLeaf(GMimePart* part, bool isAlternative) {
+    struct Letter {
+        QString text;
+        bool isHtml;
+    };
+
+    void ReadLeaf(GMimePart* part) {
         const QByteArray type(
             g_mime_content_type_get_media_type(g_mime_object_get_content_type(GMIME_OBJECT(part))));
         const QByteArray kind = type.toLower();
         if (kind == "text" && GMIME_IS_TEXT_PART(part) && !g_mime_part_is_attachment(part))
-            TakeText(GMIME_TEXT_PART(part), isAlternative);
+            TakeText(GMIME_TEXT_PART(part));
         else if (kind == "application")
             Save(part);
         else
@@ -152,21 +174,14 @@ private:
             m_mail.notSaved << QString::fromUtf8(name);
     }
 
-    // Of several forms of a text the last one is the richest; a second text of its own, such as the note of a
-    // mailing list, stands below the first.
-    void TakeText(GMimeTextPart* part, bool isAlternative) {
+    void TakeText(GMimeTextPart* part) {
         constexpr int longest = 1 << 20;
         const Text decoded(g_mime_text_part_get_text(part));
         const QString text = decoded ? QString::fromUtf8(decoded.get()).left(longest)
                                      : QString::fromLatin1(ContentOf(GMIME_PART(part)).left(longest));
         const bool isHtml =
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
-        if (isAlternative || m_mail.text.isEmpty()) {
-            m_mail.text = text;
-            m_mail.isHtml = isHtml;
-        } else if (isHtml == m_mail.isHtml) {
-            m_mail.text += '\n' + text;
-        }
+        if (!text.trimmed().isEmpty()) m_texts.append({text, isHtml});
     }
 
     static QByteArray ContentOf(GMimePart* part) {
@@ -201,6 +216,7 @@ private:
 
     ReceivedMail& m_mail;
     const QString m_folder;
+    QList<Letter> m_texts;
 };
 
 }  // namespace
@@ -235,6 +251,8 @@ ReceivedMail ReadMail(const QString& fileName, const QString& folder) {
     GMimeObject* whole = g_mime_message_get_mime_part(message.get());
     if (whole && GMIME_IS_MULTIPART(whole)) mail.parts = g_mime_multipart_get_count(GMIME_MULTIPART(whole));
     QDir().mkpath(folder);
-    PartReader(mail, folder).Read(whole);
+    PartReader reader(mail, folder);
+    reader.Read(whole);
+    reader.PutTextsTogether();
     return mail;
 }
