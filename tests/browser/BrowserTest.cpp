@@ -706,7 +706,9 @@ TEST_F(Browser, AnOpeningThatCannotBeginLeavesTheOneUnderWay) {
 TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     Info().GetServerSettings()->DatabaseDir = "direct";
     form->ServerConfigurationChanged(true);
-    form->ScanFolder(Write("Holm^Ida", "1", "disc", 3));
+    const QStringList files = Write("Holm^Ida", "1", "disc", 3);
+    for (const QString& file : files) QFile::setPermissions(file, QFile::ReadOwner);
+    form->ScanFolder(files);
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     const QString study = List().Studies().first().StudyInstanceUID, target = installation.path("copy");
     ASSERT_TRUE(QDir().mkpath(target));
@@ -721,6 +723,8 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     // Once more: what is equal is there already, what differs is asked for once.
     QDirIterator copies(target, QDir::Files, QDirIterator::Subdirectories);
     QFile changed(copies.next());
+    EXPECT_TRUE(changed.permissions() & QFile::ReadOther) << "a colleague fetches them";
+    changed.setPermissions(changed.permissions() | QFile::WriteOwner);
     ASSERT_TRUE(changed.open(QFile::WriteOnly) && changed.write("older") > 0);
     changed.close();
     answers.Choose({target}).Press(QMessageBox::Yes);

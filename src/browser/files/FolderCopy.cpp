@@ -50,6 +50,15 @@ bool replaceFile(const QString& from, const QString& to) {
     }
 }
 
+// A stored image is its owner's alone. Whoever may read the folder may read what was copied into it.
+bool copyFile(const QString& from, const QString& to) {
+    const QString folder = QFileInfo(to).path();
+    if (!QDir().mkpath(folder) || !QFile::copy(from, to)) return false;
+    const QFile::Permissions readers = QFile::permissions(folder) & (QFile::ReadGroup | QFile::ReadOther);
+    QFile::setPermissions(to, QFile::permissions(to) | readers);
+    return true;
+}
+
 FolderCopy::Result copyFiles(const QList<FolderCopy::File>& files, bool replaces, FolderCopy::Result result,
                              const std::function<bool(int)>& goOn) {
     for (int i = 0; i < files.size() && goOn(i); ++i) {
@@ -58,7 +67,7 @@ FolderCopy::Result copyFiles(const QList<FolderCopy::File>& files, bool replaces
             ++result.failed;
             result.missing << from;
         } else if (!QFile::exists(to)) {
-            ++(QDir().mkpath(QFileInfo(to).path()) && QFile::copy(from, to) ? result.copied : result.failed);
+            ++(copyFile(from, to) ? result.copied : result.failed);
         } else if (haveEqualContent(from, to)) {
             ++result.there;
         } else if (replaces) {
