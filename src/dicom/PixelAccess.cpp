@@ -45,9 +45,9 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
 bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
     const FrameKey key{header.FileName(), frame};
     if (key == m_alone) return true;
-    constexpr int neighbours = 10;  // several threads share the frames of a film that runs
-    const bool goesOn = key.file == m_alone.file && std::abs(frame - m_alone.frame) < neighbours;
-    if (header.FrameCount() < 2 || key.file == m_file || goesOn) return false;
+    constexpr int few = 16;  // what a view reads ahead; for more it is quicker to open the film
+    if (key.file != m_alone.file) m_taken = 0;
+    if (header.FrameCount() < 2 || key.file == m_file || ++m_taken > few) return false;
     const QByteArray fragment = fragmentOf(header, frame);
     if (fragment.isEmpty()) return false;
 
