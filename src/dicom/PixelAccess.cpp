@@ -45,9 +45,7 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
 bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
     const FrameKey key{header.FileName(), frame};
     if (key == m_alone) return true;
-    constexpr int few = 16;  // what a view reads ahead; for more it is quicker to open the film
-    if (key.file != m_alone.file) m_taken = 0;
-    if (header.FrameCount() < 2 || key.file == m_file || ++m_taken > few) return false;
+    if (header.FrameCount() < 2 || key.file == m_file) return false;
     const QByteArray fragment = fragmentOf(header, frame);
     if (fragment.isEmpty()) return false;
 

@@ -4,9 +4,9 @@
 #include "dicom/DcmHdrObj.h"
 
 /// Reads frames for one thread. Plain pixels come from the file itself; the toolkit's dataset is opened only
-/// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search. The
-/// first frames that are asked for are taken out of a film one by one, where it tells their places: to open
-/// it takes a slow disc as long as to read it.
+/// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search.
+/// Where a film tells the places of its frames, they are taken out of it one by one: to open it takes a slow
+/// disc as long as to read it, and it would stand still meanwhile.
 class PixelAccess {
 public:
     /// Counted from 1; a number above the count gives the last frame. Only reads the header, which several
@@ -29,6 +29,5 @@ private:
     DatasetPtr m_dataset;
     QString m_file;    ///< that the dataset holds, or could not read
     FrameKey m_alone;  ///< or the frame that is all of it
-    int m_taken = 0;   ///< frames of that film
     QString m_colorModel;
 };
