@@ -310,6 +310,7 @@ void ProgramStart::End() {
     m_browser.reset();
     m_ris.reset();  // images of a retrieve that is ending would be told to the browser
     m_log.reset();
+    m_mailbox.reset();  // whoever calls from now on needs another viewer
     const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
     // Whoever logs out does not wait for an answer.
     if (!isSaved && !m_isEndedBySystem)
@@ -322,6 +323,5 @@ void ProgramStart::End() {
     if (ended) return;
     // A thread that still waits for a node must not outlive what it uses.
     TLogger::getInstance()->LogError("Network jobs did not end in time");
-    m_mailbox.reset();
     std::quick_exit(0);
 }

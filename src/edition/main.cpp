@@ -13,6 +13,7 @@
 #include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
 #include "platform/Messages.h"
 #include "ui/Desktop.h"
 
@@ -92,7 +93,11 @@ int main(int argc, char** argv) {
     QString error;
     if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);
     InstanceLock lock(Messages::viewerLock);
-    if (lock.lock()) return runViewer(argc, argv);
+    // One that ends has no window any more, but perhaps pages to print. One that starts has none yet.
+    constexpr int pauseMs = 200, attempts = 600;
+    for (int i = 0; i < attempts && !lock.lock(i > 0 ? pauseMs : 0) && lock.errorString().isEmpty(); ++i)
+        if (Mailbox::find(Messages::studyBrowser)) break;
+    if (lock.isLocked()) return runViewer(argc, argv);
     return lock.errorString().isEmpty() ? callRunningViewer(argc, argv)
                                         : failBeforeStart(argc, argv, lock.errorString());
 }

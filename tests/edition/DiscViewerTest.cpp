@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QDir>
@@ -8,6 +10,7 @@
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 
 #include "core/Texts.h"
 #include "dicom/DcmDirObj.h"
@@ -97,6 +100,29 @@ TEST_F(DiscViewer, LeavesNothingOnTheMachineAlsoWhenItIsKilled) {
     ASSERT_TRUE(viewer.waitForFinished(60000));
     EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(Left(), QStringList());
+}
+
+TEST_F(DiscViewer, WaitsForOneThatIsEndingWithoutAWindow) {
+    const QString run = home.filePath(".cache/Pellam/Run/");
+    ASSERT_TRUE(QDir().mkpath(run));
+    QFile lock(run + "Tessaro." + QString::number(getuid()) + ".lock");
+    ASSERT_TRUE(lock.open(QFile::ReadWrite));
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(lock.handle(), F_OFD_SETLK, &whole), 0);
+
+    // It ends when the new one has knocked.
+    QProcess viewer;
+    QTimer ending;
+    ending.callOnTimeout([&] {
+        const QDir open("/proc/" + QString::number(viewer.processId()) + "/fd");
+        for (const QFileInfo& file : open.entryInfoList(QDir::Files | QDir::System))
+            if (file.symLinkTarget() == lock.fileName()) lock.close();
+    });
+    ending.start(10);
+    Start(viewer);
+    viewer.terminate();
+    EXPECT_TRUE(viewer.waitForFinished(60000));
 }
 
 TEST_F(DiscViewer, TheStarterNeedsOnlyTheComputersOwnLibraries) {
