@@ -265,6 +265,9 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     if (!known && isWhole) return {};
     source.elsewhere += order.series.values();
     target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
+    // Where the archive does not count, it may have series of which nothing is here: its whole study is
+    // named.
+    if (source.allMissing && source.expected.isEmpty() && isWhole) series << order.studyUid;
     series = source.allMissing ? series + source.expected.keys() : source.missing;
     series.removeDuplicates();
     for (const QString& uid : std::as_const(series)) {

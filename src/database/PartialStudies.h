@@ -19,7 +19,8 @@ struct StudyPart {
     QStringList missing;          ///< else the series that were to come and are not complete
     QString archive;              ///< that has the rest: its name in the settings; empty for files and discs
     QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
-    /// The archive's studies of those series that have come from another one, by a correction made here.
+    /// The archive's studies of those series that have come from another one, by a correction made here. A
+    /// study that is its own origin: all of it.
     QMap<QString, QString> origins;
     /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
     /// but where they were.

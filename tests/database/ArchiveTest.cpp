@@ -307,6 +307,23 @@ TEST_F(ArchiveDoor, TheMarkOfWhatIsMissingGoesWithTheImages) {
     }
 }
 
+TEST_F(ArchiveDoor, SeriesThatNobodyHasCountedAreMissedInTheOtherStudy) {
+    const auto parts = archive.Parts();
+    parts->Begin(one, {}, "Main");
+    files.enter(TestArchive::object(1, 1, 1));
+    Correction correction(files.connection.Box());
+    ModificationOrder order;
+    order.studyUid = one;
+    order.newStudyUid = TestArchive::studyUid(2);
+    correction.TakePlaces(parts->After(order, correction.Folder()));
+    parts->ReadAgain({one, order.newStudyUid});
+    parts->End(one, {TestArchive::seriesUid(1, 1)}, "Main");
+    EXPECT_TRUE(parts->LacksImages(order.newStudyUid)) << "there may be more series";
+    parts->End(one, {}, "Main");
+    EXPECT_FALSE(parts->LacksImages(order.newStudyUid));
+    correction.Finish();
+}
+
 TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {
     const QString series = TestArchive::seriesUid(1, 1);
     PartialStudies mine(files.connection.Box()), other(files.connection.Box()), next(files.connection.Box());

@@ -58,6 +58,8 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
             series.StudyInstanceUID = origin;
             series.Checked = true;
         }
+    for (const QString& uid : missing.keys())
+        if (part->missing.contains(uid)) missing[uid].clear();
     if (!missing.contains(own)) missing[own];  // all of it
     TArrStudyInfo rows;
     for (auto series = missing.cbegin(); series != missing.cend(); ++series) {
@@ -72,7 +74,8 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         row.ServerIP = node->IP;
         row.ServerPort = node->Port;
         row.ServerAET = node->AETitle;
-        if (series->isEmpty() && study.Checked == TriStateCheck::Mix) continue;  // with the ticked series
+        if (series.key() == own && series->isEmpty() && study.Checked == TriStateCheck::Mix)
+            continue;  // with the ticked series
         row.Checked = series->isEmpty() ? TriStateCheck::Checked : TriStateCheck::Mix;
         row.Series = *series;
     }
