@@ -1,12 +1,13 @@
 #include "dicom/PixelAccess.h"
 
-#include <QTemporaryFile>
+#include <sys/mman.h>
+
+#include <QFile>
 #include <QtEndian>
 
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "dicom/HeaderWriter.h"
-#include "platform/Folders.h"
 
 namespace {
 
@@ -92,17 +93,19 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     return whole.HasWholePixelSequence() && LoadCopy(whole);
 }
 
+// In memory: a film that runs needs one for each frame.
 bool PixelAccess::LoadCopy(const TdcmHdrObj& header, const QByteArray& pixels) {
-    QTemporaryFile copy(Folders::temp() + "XXXXXX.dcm");
+    QFile copy;
     try {
-        if (!copy.open() || copy.write(HeaderWriter::Write(header, {true, true, true}) + pixels) < 0 ||
-            !copy.flush())
+        if (!copy.open(memfd_create("frame", MFD_CLOEXEC), QIODevice::ReadWrite,
+                       QFileDevice::AutoCloseHandle) ||
+            copy.write(HeaderWriter::Write(header, {true, true, true}) + pixels) < 0 || !copy.flush())
             return false;
     } catch (const Error&) {
         return false;
     }
-    return m_dataset->LoadFile(copy.fileName().toStdU16String().c_str()) &&
-           m_dataset->LoadAllDataIntoMemory();
+    const QString name = "/proc/self/fd/" + QString::number(copy.handle());
+    return m_dataset->LoadFile(name.toStdU16String().c_str()) && m_dataset->LoadAllDataIntoMemory();
 }
 
 void PixelAccess::Close() {
