@@ -268,13 +268,15 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     const QString& uid = study.StudyInstanceUID;
     QDirIterator files(m_box.studyFolder(uid), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
     if (!files.hasNext()) return false;
-    const QString file = files.next();
     TStudyInfo stored;
-    if (!THeaderClass().ReadObjectHeader(file, stored) || PatientDifferences(study, stored) < 2) return false;
+    if (!THeaderClass().ReadObjectHeader(files.next(), stored) || PatientDifferences(study, stored) < 2)
+        return false;
     try {
-        return !read(NoteOf(uid))
-                    .Of(m_box.uidsOf(file).series)
-                    .Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
+        // Of any series: the file can be one that has joined the study.
+        const Note note = read(NoteOf(uid));
+        return std::none_of(note.entries.begin(), note.entries.end(), [&](const Entry& entry) {
+            return entry.Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
+        });
     } catch (const DamagedNote&) {
         return true;
     }

@@ -15,6 +15,7 @@
 #include "core/Config.h"
 #include "core/Workers.h"
 #include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/ImageBox.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/ReportedStudy.h"
@@ -354,6 +355,24 @@ TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
     EXPECT_EQ(Archive::Instance().ImagesOf("1.2.3.4.5", first.seriesUid).size(), 6);
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, second.seriesUid).size(), 4);
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
+}
+
+// What is stored of it can be a series that has joined it.
+TEST_F(Modification, TheArchivesPatientOfACorrectedStudyIsKnown) {
+    const TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
+    ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
+    Phantom other(Phantom::CT);
+    other.patientName = "Holm^Ida";
+    other.patientId = "5";
+    for (const QString& file : other.write(installation.path("other"))) ImportFileToDatabase(file, false);
+    ModificationOrder merge = order("Berg^Ole");
+    merge.studyUid = other.studyUid;
+    ASSERT_EQ(modify(merge).first, ModificationRun::Done);
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(first.studyUid))
+        if (series.SerInstUID != other.seriesUid)
+            Archive::Instance().Delete(first.studyUid, series.SerInstUID);
+    ASSERT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 1);
+    EXPECT_FALSE(CorrectionNotes(Archive::Instance().Box(), {}).IsOthers(ofArchive));
 }
 
 TEST_F(Modification, AnAnonymousStudyStaysSo) {
