@@ -274,7 +274,12 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
         };
         if (!absent.isEmpty()) AddRetrieveJob(absent, showJoined, false);
         FetchRest(studies);
-        WhenStillWanted(number, studies, append, [=, this] { Show(studies, append); });
+        // What is stored as another patient's does not come from there, and findings do not go there.
+        TArrStudyInfo shown = studies;
+        const CorrectionNotes notes(Archive::Instance().Box(), {});
+        for (TStudyInfo& study : shown)
+            if (notes.IsOthers(study)) study = LocalRows({study}).value(0, study);
+        WhenStillWanted(number, studies, append, [=, this] { Show(shown, append); });
     });
 }
 

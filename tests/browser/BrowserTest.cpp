@@ -1555,6 +1555,7 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     Open(0);
     ASSERT_TRUE(until([&] { return !problem.isEmpty(); }));
     EXPECT_EQ(problem, storedAsOthers);
+    EXPECT_EQ(viewer->Parts().studies.Study(0).Server, "") << "findings would go there";
     for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
         EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
     EXPECT_EQ(Archive::Instance().Row(original.studyUid)->PatientName, "Holm, Ida");
