@@ -3,11 +3,13 @@
 // what is done.
 #include <QCoreApplication>
 #include <QTextStream>
+#include <QThread>
 
 #include "companions/RemoteCall.h"
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
 #include "platform/Messages.h"
 #include "platform/Program.h"
 
@@ -53,7 +55,12 @@ int main(int argc, char** argv) {
     TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
     int status = 1;
     try {
-        status = InstanceLock::isTaken(Messages::viewerLock) ? forward(parameters) : startViewer(parameters);
+        // One that starts takes no calls yet. One that ends takes none any more, but may have pages to print.
+        constexpr int pauseMs = 100, attempts = 1200;
+        const auto runs = [] { return InstanceLock::isTaken(Messages::viewerLock); };
+        for (int i = 0; i < attempts && runs() && !Mailbox::find(Messages::risInterface); ++i)
+            QThread::msleep(pauseMs);
+        status = runs() ? forward(parameters) : startViewer(parameters);
     } catch (const std::exception& e) {
         status = fail(QString::fromUtf8(e.what()));
     }

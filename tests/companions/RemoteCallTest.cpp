@@ -104,6 +104,9 @@ TEST_F(RelayTest, StartsTheViewerWithACallThatNobodyElseReads) {
     script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     script.close();
     ASSERT_TRUE(MachineSettings::setValue(MachineSettings::productKey, "ApplicationPath", viewer));
+    auto ending = std::make_unique<InstanceLock>(Messages::viewerLock);  // it still prints, without a window
+    ASSERT_TRUE(ending->lock());
+    QTimer::singleShot(300, [&ending] { ending.reset(); });
     EXPECT_EQ(RunRelay({"/debug", "/pid", "a b; touch x"}), 0);
     QFile arguments(installation.path("args"));
     ASSERT_TRUE(QTest::qWaitFor([&arguments] { return arguments.open(QFile::ReadOnly); }, 60000));
