@@ -199,9 +199,11 @@ bool TDCMNetClass::FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryRe
         modalities = FilterModality.split('\\');
     else if (FilterModality.contains('\\'))
         modalities = {QString()};
-    m_sendsAllModalities = false;
+    const auto isUnasked = [&](const TStudyInfo& row) {
+        return !row.Modalities.isEmpty() && !row.Modalities.contains(modalities.first());
+    };
     const bool isDone = std::all_of(modalities.cbegin(), modalities.cend(), [&](const QString& modality) {
-        if (m_sendsAllModalities) return true;
+        if (std::any_of(FQueryResults.cbegin(), FQueryResults.cend(), isUnasked)) return true;
         keys.PutGuarded(modalitiesInStudy, modality);
         return keys.HasFailed() ? RefuseFilter()
                                 : Find(keys, studyRootFind, Callback<&TDCMNetClass::FindStudyCallback>);
@@ -229,15 +231,12 @@ void TDCMNetClass::Mark(TStudyInfo& row) const {
 }
 
 // Archives may ignore keys, and a query may name none of several modalities.
-bool TDCMNetClass::IsWanted(const AnswerValues& answer) {
+bool TDCMNetClass::IsWanted(const AnswerValues& answer) const {
     const QString modalities = answer.Text(modalitiesInStudy).trimmed();
     if (!FilterModality.isEmpty() && !modalities.isEmpty()) {
         const QStringList parts = modalities.split('\\', Qt::SkipEmptyParts);
         const auto isAskedFor = [&](const QString& part) { return FilterModality.contains(part.trimmed()); };
-        if (std::none_of(parts.begin(), parts.end(), isAskedFor)) {
-            m_sendsAllModalities = true;
-            return false;
-        }
+        if (std::none_of(parts.begin(), parts.end(), isAskedFor)) return false;
     }
     QString description;
     return FilterDescription.isEmpty() || !answer.Read(studyDescription, description) ||

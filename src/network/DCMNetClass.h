@@ -182,7 +182,7 @@ private:
     bool RefuseFilter();
     void KeepMarks(const QStringList& LocalDB);
     void Mark(TStudyInfo& row) const;
-    bool IsWanted(const AnswerValues& answer);
+    bool IsWanted(const AnswerValues& answer) const;
     void FindStudyCallback();
     void FindSeriesCallback();
     void FindImageCallback();
@@ -222,8 +222,7 @@ private:
     QMultiHash<QString, QString> m_localMarks;  ///< of a study query
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
-    QSet<QString> m_answered;           ///< studies with patient and modalities
-    bool m_sendsAllModalities = false;  ///< the node has answered studies of others than it was asked for
+    QSet<QString> m_answered;  ///< studies with patient and modalities
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;

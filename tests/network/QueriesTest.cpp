@@ -79,13 +79,13 @@ TEST_F(QueriesTest, AnswersThatDoNotFitTheFilterAreDropped) {
 TEST_F(QueriesTest, BothKindsOfRadiographsAreAskedForOneAfterTheOther) {
     const QStringList dr{"PatientID=a", "StudyInstanceUID=1.2", "ModalitiesInStudy=DR\\PR"},
         dx{"PatientID=b", "StudyInstanceUID=1.3", "ModalitiesInStudy=DX"},
-        ct{"PatientID=c", "StudyInstanceUID=1.4", "ModalitiesInStudy=CT"};
-    peer.setAnswers({dr, dx});
-    EXPECT_EQ(Ask("DR\\DX", ""), (QStringList{"a", "b"}));
-    EXPECT_EQ(peer.requests(), 2);
+        cr{"PatientID=c", "StudyInstanceUID=1.4", "ModalitiesInStudy=CR"};
+    peer.setAnswers({dr, cr});
+    EXPECT_EQ(Ask("DR\\DX", ""), QStringList("a"));
+    EXPECT_EQ(peer.requests(), 2) << "some archives take other kinds for the same";
     EXPECT_EQ(peer.asked(0x0008, 0x0061), "DX");
 
-    peer.setAnswers({dr, ct, dx});
+    peer.setAnswers({dr, cr, dx});
     EXPECT_EQ(Ask("DR\\DX", ""), (QStringList{"a", "b"}));
     EXPECT_EQ(peer.requests(), 3)
         << "an archive that ignores the modality has sent all with the first answer";
