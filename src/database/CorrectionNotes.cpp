@@ -55,15 +55,20 @@ struct Entry {
     bool isAnonymous = false, keepsDocuments = false;
     QString otherPerson;  // of an anonymous study: the name of all but the patient
 
-    bool Knows(const QString& study, const QString& patientName, const QString& patientId) const {
-        const bool name = known.contains(hashOf(study, Tag::PatientName, patientName)),
-                   id = known.contains(hashOf(study, Tag::PatientID, patientId));
-        if (!isAnonymous) return name && id;
-        return (name && !patientName.isEmpty()) || (id && !patientId.isEmpty());
-    }
     bool Knows(const TdcmHdrObj& header) const {
-        return Knows(header.ReadTagValue(Tag::StudyInstanceUID), header.ReadTagValue(Tag::PatientName),
-                     header.ReadTagValue(Tag::PatientID));
+        const bool name = known.contains(hashOf(header, Tag::PatientName)),
+                   id = known.contains(hashOf(header, Tag::PatientID));
+        if (!isAnonymous) return name && id;
+        return (name && !header.ReadTagValue(Tag::PatientName).isEmpty()) ||
+               (id && !header.ReadTagValue(Tag::PatientID).isEmpty());
+    }
+    // An archive can write a name in another way.
+    bool KnowsOneOf(const TStudyInfo& study) const {
+        const auto isKnown = [&](TTagArray tag, const QString& text) {
+            return !text.isEmpty() && known.contains(hashOf(study.StudyInstanceUID, tag, text));
+        };
+        return isKnown(Tag::PatientID, study.PatientID) ||
+               isKnown(Tag::PatientName, DisplayNameToPN(study.PatientName));
     }
     bool IsMetBy(const TdcmHdrObj& header) const {
         for (auto value = values.begin(); value != values.end(); ++value)
@@ -272,12 +277,18 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     if (!THeaderClass().ReadObjectHeader(files.next(), stored) || PatientDifferences(study, stored) < 2)
         return false;
     try {
+        SQLite::Database rows(
+            DatabaseFile::pathIn(TSQLiteConnection::GetInstance()->DatabaseDir()).toStdString(),
+            SQLite::OPEN_READONLY, 10'000);
+        SQLite::Statement source(rows, "SELECT 1 FROM study_archive WHERE study_iuid = ? AND archive = ?");
+        source.bind(1, uid.toStdString());
+        source.bind(2, study.Server.toStdString());
+        if (source.executeStep()) return false;  // corrected there since it was fetched
         // Of any series: the file can be one that has joined the study.
         const Note note = read(NoteOf(uid));
-        return std::none_of(note.entries.begin(), note.entries.end(), [&](const Entry& entry) {
-            return entry.Knows(uid, DisplayNameToPN(study.PatientName), study.PatientID);
-        });
-    } catch (const DamagedNote&) {
+        return std::none_of(note.entries.begin(), note.entries.end(),
+                            [&](const Entry& entry) { return entry.KnowsOneOf(study); });
+    } catch (const std::exception&) {
         return true;
     }
 }

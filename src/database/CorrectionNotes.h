@@ -36,8 +36,8 @@ public:
     /// Whether a stored file stays whatever comes: it was made anonymous, or changed by itself.
     bool Keep(const QString& file) const;
 
-    /// Whether what is stored of a study is that of another patient, whom no correction explains: an archive
-    /// for research can have a copy without names, under the same UIDs.
+    /// Whether what is stored of an archive's study is that of another patient, whom no correction explains,
+    /// here or there: an archive for research can have a copy without names, under the same UIDs.
     bool IsOthers(const TStudyInfo& study) const;
 
     bool IsAnonymous(const QString& study) const;

@@ -1570,6 +1570,30 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     EXPECT_FALSE(isSent) << "it would be the original";
 }
 
+// An emergency patient has got his name there.
+TEST_F(BrowserWithServer, AStudyThatItsArchiveHasCorrectedGoesOnComing) {
+    Phantom study(Phantom::CT);
+    study.patientName = "Unknown^1";
+    study.patientId = "E1";
+    study.slices = 2;
+    Send(study.write(installation.path("unknown")), archive->port());
+    Type("edPatientName", "Unk");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    const auto images = [&] { return Archive::Instance().NumberOfFiles(study.studyUid); };
+    Open(0);
+    ASSERT_TRUE(until([&] { return images() == 2; }));
+    ASSERT_TRUE(until([&] { return ReportedStudy::Archive(study.studyUid) == "Main"; }));
+    study.patientName = "Holm^Ida";
+    study.patientId = "77";
+    study.slices = 5;
+    Send(study.write(installation.path("named")), archive->port());
+    Type("edPatientName", "Holm");
+    ASSERT_TRUE(until([&] { return List().Count() == 1 && List().Studies()[0].PatientID == "77"; }));
+    Open(0);
+    EXPECT_TRUE(until([&] { return images() == 5; }));
+    EXPECT_EQ(Archive::Instance().Row(study.studyUid)->PatientName, "Holm, Ida");
+}
+
 TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
     ProvideWork(*form);
     Find({"P1"});

@@ -393,6 +393,25 @@ TEST_F(Modification, AnAnonymousStudyStaysSo) {
     }
 }
 
+// As an archive still names it. A copy for research has another name, too.
+TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
+    const CorrectionNotes notes(Archive::Instance().Box(), {});
+    for (const char* name : {"Holm^Ida", "HOLM, IDA", "Holm^ Ida^^Dr.^", "Yamada^Tarou=山田^太郎"}) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = QString::fromUtf8(name);
+        phantom.slices = 1;
+        ImportFileToDatabase(phantom.write(installation.path("named")).first(), false);
+        TStudyInfo ofArchive = Archive::Instance().Row(phantom.studyUid).value();
+        ModificationOrder correction = order("Berg^Ole");
+        correction.studyUid = correction.newStudyUid = phantom.studyUid;
+        ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+        EXPECT_FALSE(notes.IsOthers(ofArchive)) << name;
+        ofArchive.PatientName = "Pseudonym, 1";
+        ofArchive.PatientID = "R1";
+        EXPECT_TRUE(notes.IsOthers(ofArchive)) << name;
+    }
+}
+
 TEST_F(Modification, WhatWasMergedByMistakeIsTheFirstPatientsAgain) {
     Phantom other(Phantom::CT);
     other.patientName = "Berg^Ole";
