@@ -210,3 +210,14 @@ TEST_F(Fields, PastingWithoutTextChangesNothing) {
     QTest::keyClick(&edit, Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(edit.toPlainText(), "The Lung clear");
 }
+
+TEST_F(Fields, UndoTakesBackAWordOrWhatWasPasted) {
+    TTextEdit edit;
+    QTest::keyClicks(&edit, "No lesion");
+    QGuiApplication::clipboard()->setText(", CRP normal");
+    QTest::keyClick(&edit, Qt::Key_V, Qt::ControlModifier);
+    for (const char* left : {"No lesion", "No", ""}) {
+        QTest::keyClick(&edit, Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(edit.toPlainText(), left);
+    }
+}

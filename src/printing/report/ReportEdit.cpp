@@ -1,7 +1,6 @@
 #include "printing/report/ReportEdit.h"
 
 #include <QDropEvent>
-#include <QKeyEvent>
 #include <QMimeData>
 
 #include "ui/controls/FoldPanel.h"
@@ -18,16 +17,11 @@ void ReportEdit::InsertModule(QString module) {
     insertPlainText(module);
 }
 
-// The viewer sends what is typed there, also when the text has been folded away: it is seen again. "Undo"
-// takes back word by word, not all since the last click.
+// The viewer sends what is typed there, also when the text has been folded away: it is seen again.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
     for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
         if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
-    const QString typed = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->text()
-                          : isTyped ? static_cast<QInputMethodEvent*>(event)->commitString()
-                                    : QString();
-    if (typed.contains(' ')) document()->setModified(false);
     return TTextEdit::event(event);
 }
 

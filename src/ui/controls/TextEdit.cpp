@@ -1,7 +1,19 @@
 #include "ui/controls/TextEdit.h"
 
+#include <QKeyEvent>
 #include <QMimeData>
 
 void TTextEdit::insertFromMimeData(const QMimeData* source) {
-    if (source && source->hasText()) QPlainTextEdit::insertFromMimeData(source);
+    if (!source || !source->hasText()) return;
+    document()->setModified(false);  // as below
+    QPlainTextEdit::insertFromMimeData(source);
+}
+
+// What is inserted in a row is one step of "Undo" for as long as the document counts as changed.
+bool TTextEdit::event(QEvent* event) {
+    QString typed;
+    if (event->type() == QEvent::KeyPress) typed = static_cast<QKeyEvent*>(event)->text();
+    if (event->type() == QEvent::InputMethod) typed = static_cast<QInputMethodEvent*>(event)->commitString();
+    if (typed.contains(' ')) document()->setModified(false);
+    return QPlainTextEdit::event(event);
 }
