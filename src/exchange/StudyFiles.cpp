@@ -2,10 +2,13 @@
 
 #include <QFileInfo>
 #include <QSet>
+#include <array>
 
 #include "codec/FileStructure.h"
 #include "core/FolderContents.h"
 #include "database/Archive.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -98,5 +101,13 @@ QStringList UnlistedFiles(const TSeriesInfo& series) {
     QStringList files;
     FindFilesToList(QFileInfo(series.Images.first().ImgFilename).path() + '/', "*.dcm", files);
     files.removeIf([&](const QString& file) { return listed.contains(QFileInfo(file).fileName()); });
+    if (files.isEmpty()) return files;
+    const auto identity = [](const QString& file) {
+        const TdcmHdrObj header(file);
+        return std::array{header.ReadTagValue(Tag::SeriesInstanceUID), header.ReadTagValue(Tag::PatientID),
+                          header.ReadTagValue(Tag::PatientName)};
+    };
+    const auto own = identity(series.Images.first().ImgFilename);
+    files.removeIf([&](const QString& file) { return identity(file) != own; });
     return files;
 }

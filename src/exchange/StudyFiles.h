@@ -23,5 +23,6 @@ void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QS
 /// worker.
 QString MissingPart(const QString& file);
 
-/// Objects that lie in the folder of a series without being registered. For a worker.
+/// Objects of a series that lie in its folder without being registered; others can lie there, too. For a
+/// worker.
 QStringList UnlistedFiles(const TSeriesInfo& series);

@@ -62,6 +62,17 @@ TEST_F(DiscProjectTest, WhatArrivesMeanwhileIsKnown) {
     EXPECT_TRUE(lines[0].endsWith(", images: 2")) << lines[0].toStdString();
 }
 
+TEST_F(DiscProjectTest, NobodyElsesObjectsGoAlong) {
+    Phantom ct(Phantom::CT);
+    const TSeriesInfo series = Order({archive.Add(ct)}).studies[0].Series.value(0);
+    const QString folder = QFileInfo(series.Images.value(0).ImgFilename).path() + '/';
+    ++ct.slices;
+    ASSERT_TRUE(QFile::copy(ct.write(archive.installation.path("late")).last(), folder + "late.dcm"));
+    ct.patientName = "Holm^Ida";
+    ASSERT_TRUE(QFile::copy(ct.write(archive.installation.path("other")).last(), folder + "other.dcm"));
+    EXPECT_EQ(UnlistedFiles(series), QStringList(folder + "late.dcm"));
+}
+
 TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
     Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip), other(Phantom::MR);
     clip.studyUid = ct.studyUid;
