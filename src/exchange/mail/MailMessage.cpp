@@ -155,10 +155,10 @@ private:
     };
 
     void ReadLeaf(GMimePart* part) {
-        const QByteArray type(
-            g_mime_content_type_get_media_type(g_mime_object_get_content_type(GMIME_OBJECT(part))));
-        const QByteArray kind = type.toLower();
-        if (kind == "text" && GMIME_IS_TEXT_PART(part) && !g_mime_part_is_attachment(part))
+        GMimeContentType* type = g_mime_object_get_content_type(GMIME_OBJECT(part));
+        const QByteArray kind = QByteArray(g_mime_content_type_get_media_type(type)).toLower();
+        const bool isAppointment = g_mime_content_type_is_type(type, "text", "calendar");
+        if (kind == "text" && GMIME_IS_TEXT_PART(part) && !isAppointment && !g_mime_part_is_attachment(part))
             TakeText(GMIME_TEXT_PART(part));
         else if (kind == "application")
             Save(part);
