@@ -45,6 +45,7 @@
 #include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/hosts.h"
@@ -1614,6 +1615,40 @@ TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
     EXPECT_TRUE(until([&] { return images > 0; }));
     EXPECT_EQ(images, 5);
     EXPECT_EQ(answers.Asked().size(), 1);
+}
+
+// The archive has it as another patient's, and so has this computer what came later.
+TEST_F(BrowserWithServer, WhatIsMissingOfAMergedStudyComesFromTheArchive) {
+    Phantom moved(Phantom::CT), target(Phantom::CT);
+    moved.patientName = "P1";
+    moved.patientId = "1";
+    target.patientName = "P2";
+    target.patientId = "2";
+    const QStringList files = moved.write(installation.path("moved"));
+    Send(files, archive->port());
+    Archive::Instance().Parts()->Begin(moved.studyUid, {}, "Main");
+    ASSERT_NE(ImportFileToDatabase(files[0], false), "");
+    for (const QString& file : target.write(installation.path("target"))) ImportFileToDatabase(file, false);
+    ModificationRun run;
+    bool isDone = false;
+    QObject::connect(&run, &ModificationRun::Finished, [&] { isDone = true; });
+    run.Start({.studyUid = moved.studyUid,
+               .newStudyUid = target.studyUid,
+               .series = {},
+               .elements = {{Tag::PatientName, "Name", "P2"}, {Tag::PatientID, "ID", "2"}},
+               .characterSet = {},
+               .newUids = {}});
+    ASSERT_TRUE(until([&] { return isDone; }));
+    Phantom late = moved;
+    late.seriesUid += ".9";
+    late.slices = 1;
+    ASSERT_NE(ImportFileToDatabase(late.write(installation.path("late"))[0], false), "");
+
+    form->ShowDatabasePage();
+    Type("edPatientName", "P2");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    Open(0);
+    EXPECT_TRUE(until([&] { return Archive::Instance().NumberOfFiles(target.studyUid) == 10; }));
 }
 
 // The scanner goes on sending to the archive, whatever somebody has opened of the study already.

@@ -70,6 +70,8 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         if (!node) continue;
         TStudyInfo& row = rows.emplace_back(study);
         row.StudyInstanceUID = series.key();
+        if (series.key() != own)
+            row.PatientID = row.PatientBD = QString();  // the archive has another patient's
         row.Server = node->Name;
         row.ServerIP = node->IP;
         row.ServerPort = node->Port;
