@@ -35,7 +35,6 @@ QWidget* column(const char* name, const QList<QWidget*>& buttons) {
 
 QLabel* nameLabel() {
     QLabel* label = MakeLabel("heading");
-    label->setFixedWidth(nameColumn);
     label->setWordWrap(true);
     label->setMargin(4);
     label->hide();
@@ -125,6 +124,7 @@ void ThumbnailPanel::updateButtons() {
 void ThumbnailPanel::updateNames() {
     const auto show = [this](QLabel* label, const QString& studyUid) {
         label->setText(m_studies.Distinct(m_studies.IndexOf(studyUid), dateAndName));
+        label->setFixedWidth(qBound(nameColumn, label->minimumSizeHint().width(), 2 * nameColumn));
         label->setVisible(m_studies.Count() > 1 && !studyUid.isEmpty());
     };
     show(m_mainName, m_placement ? m_placement->MainStudy() : QString());

@@ -369,14 +369,17 @@ TEST_F(MeantStudy, IsAskedForOnceWhileAPriorOneIsCompared) {
 }
 
 TEST_F(MeantStudy, TheBarsSayOfWhichDayTheirStudiesAre) {
-    TStudyInfo prior = Study("Holm^Ida", {"Old"});
+    TStudyInfo prior = Study("Holmchristophersonsen^Ida", {"Old"});
     const auto names = [&] {
         QStringList shown;
         for (const QLabel* label : form->findChild<QWidget*>("fpSeriesThumb")->findChildren<QLabel*>())
-            if (label->isVisible() && label->text().contains("Holm")) shown << label->text();
+            if (label->isVisible() && label->text().contains("Holm")) {
+                EXPECT_GE(label->width(), label->minimumSizeHint().width()) << "all of a long name";
+                shown << label->text();
+            }
         return shown;
     };
-    Open({Study("Holm^Ida", {"A"})});
+    Open({Study("Holmchristophersonsen^Ida", {"A"})});
     EXPECT_EQ(names().size(), 0) << "there is no other";
     Open({prior}, true);
     Parts().placement.SetSecondStudy(prior.StudyInstanceUID);
