@@ -46,7 +46,9 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
 bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
     const FrameKey key{header.FileName(), frame};
     if (key == m_alone) return true;
-    if (header.FrameCount() < 2 || key.file == m_file) return false;
+    // A film that is cut off cannot be opened, and has its first frames.
+    const bool isOpen = key.file == m_file && m_dataset && m_dataset->TagExists(0x7FE0, 0x0010, false);
+    if (header.FrameCount() < 2 || isOpen) return false;
     const QByteArray fragment = fragmentOf(header, frame);
     if (fragment.isEmpty()) return false;
 

@@ -195,6 +195,7 @@ TEST(Frames, TheFirstOneOfAFilmIsReadAlone) {
         expectPixels(header.ReadFrame(4), clip, 3, syntax);
         expectPixels(header.ReadFrame(4), clip, 3, syntax);
         EXPECT_EQ(header.ReadFrame(3), nullptr) << syntax;
+        expectPixels(header.ReadFrame(4), clip, 3, "behind a damaged one");
     }
 }
 

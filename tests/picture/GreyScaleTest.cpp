@@ -212,7 +212,8 @@ TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
 namespace {
 
 // Three frames of four pixels; the window that each is shown with.
-QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteArray& slope) {
+QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteArray& slope,
+                            int missingBytes = 0) {
     const QTemporaryDir folder;
     TdcmHdrObj file;
     for (const auto& [tag, value] : {std::pair<TTagArray, QByteArray>{{0x0028, 0x0004}, "MONOCHROME2"},
@@ -231,6 +232,8 @@ QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteAr
                 "OW");
     file.SetWriteWithPreamble(true);
     EXPECT_TRUE(file.WriteDCMHeader(folder.filePath("a.dcm"), true));
+    const qint64 size = QFileInfo(folder.filePath("a.dcm")).size();
+    EXPECT_TRUE(QFile::resize(folder.filePath("a.dcm"), size - missingBytes));
     ImageReader reader;
     QList<GreyWindow> windows;
     for (int frame = 1; frame <= 3; ++frame) {
@@ -245,6 +248,11 @@ QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteAr
 TEST(CommonWindow, AKidneyThatEmptiesFades) {
     EXPECT_EQ(windowsOf({0, 0, 900, 800, 0, 0, 400, 300, 10, 0, 90, 80}, "1"),
               QList<GreyWindow>(3, {901, 450.5}));
+}
+
+TEST(CommonWindow, FilmsThatAreCutOffHaveOneToo) {
+    EXPECT_EQ(windowsOf({0, 0, 900, 800, 0, 0, 400, 300, 10, 0, 90, 80}, "1", 2),
+              QList<GreyWindow>(2, {901, 450.5}));
 }
 
 TEST(CommonWindow, AnEmptyFrameLeavesSmallValuesVisible) {

@@ -35,6 +35,7 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
     for (qint64 i = 0; i < looks; ++i) {
         const qint64 frame = looks > 1 ? i * (count - 1) / (looks - 1) : count / 2;
         const PixelFramePtr picture = pixels.ReadFrame(header, int(frame) + 1);
+        if (!picture && i > 0) break;  // the film is cut off
         if (!picture || picture->samples != 1) return;
         const FrameInfo& info = (*table)[std::min(size_t(frame), table->size() - 1)];
         GreyScale grey;
