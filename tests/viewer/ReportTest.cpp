@@ -3,9 +3,12 @@
 #include <QComboBox>
 #include <QDir>
 #include <QLabel>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QTimer>
+#include <QToolButton>
 #include <QTreeView>
 #include <algorithm>
 
@@ -403,4 +406,30 @@ TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
         QTest::keyClick(modules, Qt::Key_Return);
         EXPECT_EQ(Text()->toPlainText(), whole);
     }
+}
+
+TEST_F(Reports, ACategoryOfTextModulesIsNotDeletedByOneClick) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    auto* modules = Writer()->findChild<QTreeView*>("MacroTree");
+    auto* model = qobject_cast<MacroTree*>(modules->model());
+    model->appendRow(MacroTree::MakeNode("Spine", ""));
+    model->item(0)->appendRow(MacroTree::MakeNode("clear", "clear."));
+    PreparedAnswers answers;
+    const auto remove = [&](const QModelIndex& node) {
+        modules->setCurrentIndex(node);
+        QTimer::singleShot(0, modules, [] {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            menu->setActiveAction(menu->actions().last());
+            QTest::keyClick(menu, Qt::Key_Return);
+        });
+        Writer()->findChild<QToolButton*>("btnMacroMenu")->click();
+    };
+    remove(model->index(0, 0));
+    EXPECT_EQ(answers.Asked().size(), 1);
+    ASSERT_EQ(model->rowCount(), 1);
+    remove(model->index(0, 0, model->index(0, 0)));
+    remove(model->index(0, 0));
+    EXPECT_EQ(answers.Asked().size(), 1) << "a single one goes without a question";
+    EXPECT_EQ(model->rowCount(), 0);
 }

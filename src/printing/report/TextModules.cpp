@@ -10,6 +10,7 @@
 #include "printing/report/ReportPresetsForm.h"
 #include "ui/DialogParts.h"
 #include "ui/Lists.h"
+#include "ui/MessageDialog.h"
 #include "ui/dialogs/TextQuery.h"
 #include "ui/language/Language.h"
 
@@ -120,6 +121,12 @@ void TextModules::Change() {
 
 void TextModules::Remove() {
     const QModelIndex node = m_tree->currentIndex();
+    if (m_modules->hasChildren(node) &&
+        ShowMessage(this, {.text = text("ModulesDelete", "Delete this with all text modules below it?"),
+                           .details = node.data().toString(),
+                           .type = QMessageBox::Question,
+                           .buttons = QMessageBox::Yes | QMessageBox::No}) != QMessageBox::Yes)
+        return;
     m_modules->removeRow(node.row(), node.parent());
     Store();
 }
