@@ -276,6 +276,9 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     TStudyInfo stored;
     if (!THeaderClass().ReadObjectHeader(files.next(), stored) || PatientDifferences(study, stored) < 2)
         return false;
+    // An emergency patient who has got a name. Copies without names leave out this number.
+    const QString accession = study.AccessionNumber.trimmed();
+    if (!accession.isEmpty() && accession == stored.AccessionNumber.trimmed()) return false;
     try {
         SQLite::Database rows(
             DatabaseFile::pathIn(TSQLiteConnection::GetInstance()->DatabaseDir()).toStdString(),

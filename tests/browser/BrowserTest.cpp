@@ -1544,6 +1544,7 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     Phantom copy = original;
     copy.patientName = "Pseudonym^1";
     copy.patientId = "R1";
+    copy.accessionNumber.clear();
     copy.slices = 5;
     Send(copy.write(installation.path("copy")), archive->port());
     Type("edPatientName", "P");

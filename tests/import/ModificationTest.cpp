@@ -408,6 +408,8 @@ TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
         EXPECT_FALSE(notes.IsOthers(ofArchive)) << name;
         ofArchive.PatientName = "Pseudonym, 1";
         ofArchive.PatientID = "R1";
+        EXPECT_FALSE(notes.IsOthers(ofArchive)) << "the accession number is that of the stored one";
+        ofArchive.AccessionNumber.clear();
         EXPECT_TRUE(notes.IsOthers(ofArchive)) << name;
     }
 }
