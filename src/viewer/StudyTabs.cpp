@@ -35,7 +35,7 @@ void StudyTabs::UpdateStudyTabs() {
         const QString caption = m_studies.Distinct(index, GetStudyTabCaption);
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(m_studies.StudyUid(index));
         const bool lacksImages = part && part->IsBroken();
-        if (index == count()) addTab({});
+        if (index == count()) addTab(AsCaption(caption));
         // Each of these lays out all tabs, and this runs whenever a study has been read.
         if (const QString text = AsCaption(caption); tabText(index) != text) setTabText(index, text);
         if (tabIcon(index).isNull() == lacksImages)
