@@ -122,6 +122,9 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
     EXPECT_TRUE(forwarded.text.contains("<b>rich</b>") && !forwarded.text.contains("plain"))
         << forwarded.text.toStdString();
 
+    EXPECT_TRUE(read("Content-Type: text/calendar\r\n\r\nSUMMARY:Tumour board\r\n").text.contains("Tumour board"))
+        << "an appointment without a letter";
+
     const ReceivedMail latin = read(
         "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"
         "e\r\n");

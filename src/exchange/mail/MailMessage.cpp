@@ -157,8 +157,9 @@ private:
     void ReadLeaf(GMimePart* part) {
         GMimeContentType* type = g_mime_object_get_content_type(GMIME_OBJECT(part));
         const QByteArray kind = QByteArray(g_mime_content_type_get_media_type(type)).toLower();
-        const bool isAppointment = g_mime_content_type_is_type(type, "text", "calendar");
-        if (kind == "text" && GMIME_IS_TEXT_PART(part) && !isAppointment && !g_mime_part_is_attachment(part))
+        // The data of an appointment is text only where no letter tells of it.
+        const bool isTold = !m_texts.isEmpty() && g_mime_content_type_is_type(type, "text", "calendar");
+        if (kind == "text" && GMIME_IS_TEXT_PART(part) && !isTold && !g_mime_part_is_attachment(part))
             TakeText(GMIME_TEXT_PART(part));
         else if (kind == "application")
             Save(part);
