@@ -488,6 +488,8 @@ TEST_F(Reading, CinePlaysEveryImageAndBeginsAgain) {
     EXPECT_EQ(image(), (held + ct.slices - 1) % ct.slices);
     run("BtnStopCine");
     EXPECT_FALSE(form->findChild<QWidget*>("pnCine")->isVisible());
+    run("Startautoplay1");
+    EXPECT_EQ(form->findChild<QSlider*>("TrackBar1")->value(), 32) << "the next film runs forward";
 }
 
 TEST_F(Reading, EachFilmHasItsOwnSpeedUnlessTheReaderChoosesOne) {
