@@ -1,6 +1,8 @@
 // Relay: other programs call it with the viewer's command line. It hands the line to the running viewer, or
 // starts the viewer with it. Switches of its own: /background leaves the windows where they are, /debug tells
 // what is done.
+#include <unistd.h>
+
 #include <QCoreApplication>
 #include <QTextStream>
 #include <QThread>
@@ -55,12 +57,21 @@ int main(int argc, char** argv) {
     TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
     int status = 1;
     try {
-        // One that starts takes no calls yet. One that ends takes none any more, but may have pages to print.
-        constexpr int pauseMs = 100, attempts = 1200;
+        constexpr int pauseMs = 100, attempts = 1200, attemptsToStart = 10;
         const auto runs = [] { return InstanceLock::isTaken(Messages::viewerLock); };
+        // Calls that wait go on in their order: the patient who was called last is in front then.
+        InstanceLock turn("Relay." + QString::number(getuid()));
+        turn.lock(pauseMs * attempts);
+        // One that starts takes no calls yet. One that ends takes none any more, but may have pages to print.
         for (int i = 0; i < attempts && runs() && !Mailbox::find(Messages::risInterface); ++i)
             QThread::msleep(pauseMs);
-        status = runs() ? forward(parameters) : startViewer(parameters);
+        if (runs()) {
+            turn.unlock();
+            status = forward(parameters);
+        } else {
+            status = startViewer(parameters);
+            for (int i = 0; i < attemptsToStart && status == 0 && !runs(); ++i) QThread::msleep(pauseMs);
+        }
     } catch (const std::exception& e) {
         status = fail(QString::fromUtf8(e.what()));
     }

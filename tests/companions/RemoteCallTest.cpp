@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFile>
@@ -8,11 +9,13 @@
 
 #include "companions/RemoteCall.h"
 #include "companions/UrlScheme.h"
+#include "core/Files.h"
 #include "platform/Folders.h"
 #include "platform/InstanceLock.h"
 #include "platform/MachineSettings.h"
 #include "platform/Mailbox.h"
 #include "platform/Messages.h"
+#include "support/FileContent.h"
 #include "support/TestInstallation.h"
 
 namespace {
@@ -113,6 +116,28 @@ TEST_F(RelayTest, StartsTheViewerWithACallThatNobodyElseReads) {
     EXPECT_EQ(arguments.readAll(),
               "0,/pid\x1F"
               "a b; touch x");
+}
+
+TEST_F(RelayTest, CallsThatWaitForAViewerGoOnInTheirOrder) {
+    const QString viewer = installation.path("viewer.sh"), calls = installation.path("calls");
+    WriteFile(viewer, "#!/bin/sh\necho \"$TESSARO_CALL\" >>\"$TESSARO_ROOT/calls\"\n",
+              QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    ASSERT_TRUE(MachineSettings::setValue(MachineSettings::productKey, "ApplicationPath", viewer));
+    InstanceLock ending(Messages::viewerLock);
+    ASSERT_TRUE(ending.lock());
+    QProcess first, second;
+    first.start(Folders::program() + "Relay", {"/pid", "1"});
+    const QString turn = "Relay." + QString::number(getuid());
+    ASSERT_TRUE(QTest::qWaitFor([&turn] { return InstanceLock::isTaken(turn); }, 60000));
+    second.start(Folders::program() + "Relay", {"/pid", "2"});
+    ASSERT_TRUE(second.waitForStarted());
+    ending.unlock();
+    ASSERT_TRUE(first.waitForFinished(60000) && second.waitForFinished(60000));
+    ASSERT_TRUE(QTest::qWaitFor([&calls] { return contentOf(calls).count('\n') == 2; }, 60000));
+    EXPECT_EQ(contentOf(calls),
+              "/pid\x1F"
+              "1\n/pid\x1F"
+              "2\n");
 }
 
 TEST_F(RelayTest, SaysThatThereIsNoViewer) {
