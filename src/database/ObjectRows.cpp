@@ -195,6 +195,29 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     return entered;
 }
 
+// Name, ID and accession number of a study that was fetched; nothing of others.
+QStringList fetchedPatient(DatabaseFile& file, const QString& study) {
+    Query query(file,
+                "SELECT upper(patient_name), upper(patient_id), ifnull(accession_number, '') "
+                "FROM study_archive JOIN study USING (study_iuid) JOIN patient USING (local_patient_id) "
+                "WHERE study_iuid = ?");
+    query << study;
+    if (!query.next()) return {};
+    QStringList patient(3);
+    query >> patient[0] >> patient[1] >> patient[2];
+    return patient;
+}
+
+// A copy without names was fetched, and its original has come: findings of that do not go to the copy's
+// archive. An emergency patient who has got a name keeps his accession number.
+void forgetArchiveOfCopy(DatabaseFile& file, const QString& study, const QStringList& before) {
+    const QStringList now = fetchedPatient(file, study);
+    if (before.isEmpty() || now.isEmpty() || now[0] == before[0] || now[1] == before[1] ||
+        (!now[2].isEmpty() && now[2] == before[2]))
+        return;
+    (Query(file, "DELETE FROM study_archive WHERE study_iuid = ?") << study).run();
+}
+
 // Whether another study has the object, or its series, and the files, too. A killed program can have left one
 // here that was to be refused.
 bool isElsewhere(DatabaseFile& file, const TStudyInfo& object, const ImageBox& box) {
@@ -332,9 +355,16 @@ EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const
 
 QList<EnteredRows> ObjectRows::enter(DatabaseFile& file, const QList<PlacedFile>& objects) {
     Change change(file);
+    QMap<QString, QStringList> patients;
+    for (const PlacedFile& object : objects) {
+        const QString study = object.study.StudyInstanceUID.trimmed();
+        if (object.isReplacement && !patients.contains(study)) patients[study] = fetchedPatient(file, study);
+    }
     QList<EnteredRows> entered;
     for (const PlacedFile& object : objects)
         entered << (object.isReplacement ? replaceObject : insertObject)(file, object.study, object.path);
+    for (auto study = patients.cbegin(); study != patients.cend(); ++study)
+        forgetArchiveOfCopy(file, study.key(), *study);
     change.commit();
     return entered;
 }

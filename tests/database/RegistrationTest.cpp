@@ -380,20 +380,23 @@ TEST(Registration, AFewImagesWithAnotherNameOrNoneLeaveTheStudysName) {
     phantom.slices = 4;
     const auto import = [&](const QString& name, int count) {
         phantom.patientName = name;
-        phantom.patientId = name.left(1);
+        phantom.patientId = phantom.accessionNumber = name.left(1);
         QList<PlacedFile> placed;
         for (const QString& file : phantom.write(archive.installation.path("source")).first(count))
             placed << *PlaceFile(file, {archive.boxFolder, false, false, {phantom.studyUid}});
         return EnterRows(placed).isEmpty();
     };
     ASSERT_TRUE(import("Doe^John", 4));
+    archive.connection.SetArchiveOf(phantom.studyUid, "Research");
     // Their files lie in the study before the first of their rows.
     ASSERT_TRUE(import("Roe^Jane", 2));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
     ASSERT_TRUE(import("", 1));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
+    EXPECT_EQ(archive.connection.ArchiveOf(phantom.studyUid), "Research");
     ASSERT_TRUE(import("Roe^Jane", 4));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Roe^Jane"));
+    EXPECT_EQ(archive.connection.ArchiveOf(phantom.studyUid), "") << "it has the other patient's study";
 
     phantom.patientName = "^^^^";
     phantom.patientId.clear();
