@@ -8,12 +8,14 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QTextBlock>
 #include <QThread>
 #include <QTreeView>
 
 #include "MailPeer.h"
 #include "core/Background.h"
 #include "core/Config.h"
+#include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Workers.h"
 #include "database/Archive.h"
@@ -22,6 +24,7 @@
 #include "exchange/hosts.h"
 #include "exchange/mail/EMailInterface.h"
 #include "exchange/mail/MailList.h"
+#include "exchange/mail/MailMessage.h"
 #include "exchange/mail/MailRun.h"
 #include "exchange/mail/MailText.h"
 #include "exchange/mail/SendMailForm.h"
@@ -226,6 +229,20 @@ TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
         text.ShowMail(mail);
         EXPECT_EQ(text.toPlainText().trimmed(), "CRP <5, creatinine < 1.2 mg/dl") << "what is no tag is text";
     }
+}
+
+TEST(MailText, ACoveringLetterIsReadableBesideADarkPage) {
+    const TestInstallation installation;
+    WriteFile(installation.path("mail.eml"),
+              "Content-Type: multipart/mixed; boundary=a\r\n\r\n--a\r\n\r\nLeft knee\r\n--a\r\n"
+              "Content-Type: text/html\r\n\r\n<html><head><style>p { color: white }</style></head>"
+              "<body bgcolor=black><p>News</p></body></html>\r\n--a--\r\n");
+    MailText text;
+    text.ShowMail(ReadMail(installation.path("mail.eml"), installation.path("in/")));
+    const QTextBlock letter = text.document()->firstBlock();
+    ASSERT_EQ(letter.text().trimmed(), "Left knee");
+    EXPECT_EQ(letter.blockFormat().background().color(), QColor(Qt::white));
+    EXPECT_EQ(letter.begin().fragment().charFormat().foreground().color(), QColor(Qt::black));
 }
 
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {

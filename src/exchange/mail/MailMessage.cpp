@@ -143,8 +143,13 @@ public:
         m_mail.isHtml =
             std::any_of(m_texts.begin(), m_texts.end(), [](const Letter& letter) { return letter.isHtml; });
         QStringList texts;
-        for (const auto& [text, isHtml] : std::as_const(m_texts))
-            texts << (m_mail.isHtml && !isHtml ? Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) : text);
+        for (const auto& [text, isHtml] : std::as_const(m_texts)) {
+            QString page = text;
+            if (m_mail.isHtml && !isHtml)  // the colours of a page beside it hold for all
+                page = Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal)
+                           .replace("<p>", "<p style=\"color: black; background-color: white\">");
+            texts << page;
+        }
         m_mail.text = texts.join('\n');
     }
 
