@@ -30,6 +30,7 @@
 #include "ui/controls/SidePanel.h"
 #include "ui/dialogs/LightBoxForm.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/LupeForm.h"
@@ -1018,6 +1019,26 @@ TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     EXPECT_EQ(image(), 0) << "it leads the magnifier and steps no images";
     magnifier->close();
     EXPECT_FALSE(form->Commands()->Find("btnMagnWindow")->isChecked());
+}
+
+TEST_F(Reading, TheMagnifierShowsNothingOfAViewThatHasBeenEmptied) {
+    const TStudyInfo first = Study("Patient", {"A", "B"}), next = Study("Other", {"C"});
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({first, next});
+    run("btnMagnWindow");
+    const auto* picture = form->findChild<TLupeForm*>()->findChild<QLabel*>("Image");
+    for (const bool isTiled : {false, true}) {
+        Parts().display.ShowStudy(0);
+        ASSERT_TRUE(Until([&] { return view(2)->HasImage() && !view(2)->IsLoading(); }));
+        if (isTiled) view(2)->SetTiling(2, 1);
+        TdView* part = isTiled ? view(2)->Tiles().first() : view(2);
+        ASSERT_TRUE(Until([&] { return part->HasImage(); }));
+        form->findChild<TLupeForm*>()->Follow(part, {20, 20});
+        ASSERT_FALSE(picture->pixmap(Qt::ReturnByValue).isNull());
+        Parts().display.ShowStudy(1);
+        ASSERT_FALSE(view(2)->HasImage());
+        EXPECT_TRUE(Until([&] { return picture->pixmap(Qt::ReturnByValue).isNull(); })) << isTiled;
+    }
 }
 
 TEST_F(Reading, TheLightBoxFollowsTheActiveViewAndNoOldPatientStays) {

@@ -100,13 +100,18 @@ void TLupeForm::Follow(TdView* view, QPoint position) {
         CurrViewer = view;
         for (auto signal : {&TdView::StateChanged, &TdView::OnFilenameChange})
             connect(view, signal, this, &TLupeForm::CalculateFOV);
+        connect(view, &QObject::destroyed, this, [this] { Image->clear(); });  // a tile
     }
     CurrMousePos = position;
     CalculateFOV();
 }
 
 void TLupeForm::CalculateFOV() {
-    if (!CurrViewer || !CurrViewer->HasImage() || !isVisible()) return;
+    if (!CurrViewer || !CurrViewer->HasImage()) {
+        Image->clear();  // the next patient can be on the screen
+        return;
+    }
+    if (!isVisible()) return;
     const double ratio = devicePixelRatioF();
     const QSize size = (QSizeF(Image->size()) * ratio).toSize();
     QImage field = CurrViewer->GetFOVBitmap(Zoom(), CurrMousePos.x(), CurrMousePos.y(),
