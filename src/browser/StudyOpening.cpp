@@ -264,7 +264,16 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
         });
     if (option != roShowWhileRetrieving) return MakeLocal(studies, open);
     m_parts.server->Ensure([this, studies, number, append, open](bool running) {
-        const TArrStudyInfo absent = notHere(studies);
+        // What is stored as another patient's does not come from there, and findings do not go there.
+        TArrStudyInfo shown = studies, theirs;
+        const CorrectionNotes notes(Archive::Instance().Box(), {});
+        for (TStudyInfo& study : shown) {
+            if (notes.IsOthers(study))
+                study = LocalRows({study}).value(0, study);
+            else
+                theirs << study;
+        }
+        const TArrStudyInfo absent = notHere(theirs);
         if (!running && !absent.isEmpty()) return Retrieve(studies, open);  // says why
         m_parts.list->TickAll(false);
         const auto showJoined = [this, studies, number, append](const TDCMNetThrdClass& job) {
@@ -273,13 +282,9 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
             WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
         };
         if (!absent.isEmpty()) AddRetrieveJob(absent, showJoined, false);
-        FetchRest(studies);
-        // What is stored as another patient's does not come from there, and findings do not go there.
-        TArrStudyInfo shown = studies;
-        const CorrectionNotes notes(Archive::Instance().Box(), {});
-        for (TStudyInfo& study : shown)
-            if (notes.IsOthers(study)) study = LocalRows({study}).value(0, study);
+        FetchRest(theirs);
         WhenStillWanted(number, studies, append, [=, this] { Show(shown, append); });
+        if (theirs.size() < studies.size()) AreTheirsHere(studies);  // says that others are seen
     });
 }
 
@@ -336,9 +341,10 @@ bool StudyOpening::AreTheirsHere(const TArrStudyInfo& studies) const {
     for (const TStudyInfo& study : studies)
         if (notes.IsOthers(study)) others << titleOf(study) + '\n' + LocalizedReason(storedAsOthers);
     if (!others.isEmpty())
-        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NotRetrieved),
-                                     .details = others.join('\n'),
-                                     .type = QMessageBox::Warning});
+        ShowMessage(static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow(),
+                    {.text = BrowserText(BrowserMessage::NotRetrieved),
+                     .details = others.join('\n'),
+                     .type = QMessageBox::Warning});
     return others.isEmpty();
 }
 

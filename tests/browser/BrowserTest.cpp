@@ -1549,12 +1549,17 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     Send(copy.write(installation.path("copy")), archive->port());
     Type("edPatientName", "P");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Ok);
+    Open(0);
+    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); })) << "the original is seen instead";
     QString problem;
     const QObject listener;
     QObject::connect(
         &TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, &listener,
         [&](const TDcmNetThreadHandler::Job& job) { problem = job->Failures().value(0).Reason; });
-    Open(0);
+    List().TickAll(true);
+    form->Opening()->MakeLocal(List().TickedStudies(), [](const TArrStudyInfo&) {});
     ASSERT_TRUE(until([&] { return !problem.isEmpty(); }));
     EXPECT_EQ(problem, storedAsOthers);
     EXPECT_EQ(viewer->Parts().studies.Study(0).Server, "") << "findings would go there";
@@ -1563,12 +1568,11 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     EXPECT_EQ(Archive::Instance().Row(original.studyUid)->PatientName, "Holm, Ida");
     EXPECT_EQ(ReportedStudy::Archive(original.studyUid), "") << "its findings do not go there, either";
 
-    PreparedAnswers answers;
     answers.Press(QMessageBox::Ok);
     List().TickAll(true);
     bool isSent = false;
     form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
-    ASSERT_TRUE(until([&] { return isSent || !answers.Asked().isEmpty(); }));
+    ASSERT_TRUE(until([&] { return isSent || answers.Asked().size() > 1; }));
     EXPECT_FALSE(isSent) << "it would be the original";
 }
 
