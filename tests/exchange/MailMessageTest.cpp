@@ -122,8 +122,14 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
     EXPECT_TRUE(forwarded.text.contains("<b>rich</b>") && !forwarded.text.contains("plain"))
         << forwarded.text.toStdString();
 
-    EXPECT_TRUE(read("Content-Type: text/calendar\r\n\r\nSUMMARY:Tumour board\r\n").text.contains("Tumour board"))
+    EXPECT_TRUE(
+        read("Content-Type: text/calendar\r\n\r\nSUMMARY:Tumour board\r\n").text.contains("Tumour board"))
         << "an appointment without a letter";
+    const ReceivedMail empty = read(
+        "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\nLeft knee\r\n"
+        "--a\r\nContent-Type: text/html\r\n\r\n<html><style>p { margin: 0 }</style><p>&nbsp;</p></html>\r\n"
+        "--a--\r\n");
+    EXPECT_EQ(empty.text.trimmed(), "Left knee") << "beside a page without a word";
 
     const ReceivedMail latin = read(
         "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QTextDocument>
 #include <algorithm>
 #include <memory>
@@ -187,7 +188,12 @@ private:
                                      : QString::fromLatin1(ContentOf(GMIME_PART(part)).left(longest));
         const bool isHtml =
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
-        if (!text.trimmed().isEmpty()) m_texts.append({text, isHtml});
+        // Many programs put a page without a word beside the letter or the appointment.
+        static const QRegularExpression noContent(
+            "<style\\b(?:[^<]++|<(?!/style))*+|<(?!img)[^<>]*>?|&nbsp;|\\s",
+            QRegularExpression::CaseInsensitiveOption);
+        const QString content = isHtml ? QString(text).remove(noContent) : text.trimmed();
+        if (!content.isEmpty()) m_texts.append({text, isHtml});
     }
 
     static QByteArray ContentOf(GMimePart* part) {
