@@ -1,4 +1,5 @@
 #include "database/HeaderFacts.h"
+#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "database/SeriesAnswers.h"
@@ -29,7 +30,8 @@ public:
         row.PatientAge = m_study.PatientAge;
         row.Series = m_study.Series;
         row.Checked = m_study.Checked;
-        row.Server = m_study.Server;
+        // The original of an archive's copy without names can have come: its findings do not go there.
+        if (PatientDifferences(row, m_study) < 2) row.Server = m_study.Server;
         row.ServerAET = m_study.ServerAET;
         row.ServerIP = m_study.ServerIP;
         row.ServerPort = m_study.ServerPort;

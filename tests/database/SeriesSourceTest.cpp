@@ -138,6 +138,19 @@ TEST(SeriesSource, EachFrameHasItsOwnPlaneWhateverTheObjectIs) {
     }
 }
 
+TEST(SeriesSource, AnOriginalIsNotOfTheArchiveThatHasItsCopy) {
+    TestArchive archive;
+    archive.enter(TestArchive::object(1, 1, 1));
+    TStudyInfo study;
+    study.StudyInstanceUID = TestArchive::studyUid(1);
+    study.Server = "Research";
+    study.PatientName = "Doe, John";
+    study.PatientID = "R1";
+    EXPECT_EQ(FromDatabase(study)->Study().Server, "Research");
+    study.PatientName = "Pseudonym, 1";
+    EXPECT_EQ(FromDatabase(study)->Study().Server, "");
+}
+
 TEST(SeriesSource, GrowsOnlyWithItsStudy) {
     TestArchive archive;
     archive.enter(TestArchive::object(1, 1, 1));
