@@ -205,11 +205,15 @@ TEST_F(ServiceTest, FilesAreTheUsersAlone) {
 // Somebody puts a copy back while it runs: it would receive where nobody looks.
 TEST_F(ServiceTest, ServerEndsWhenItsDataFolderIsReplaced) {
     m_server.start();
-    const QString data = m_server.path(""), former = data.chopped(1) + ".former";
-    ASSERT_TRUE(QDir().rename(data, former));
-    ASSERT_EQ(QProcess::execute("cp", {"--archive", former, data.chopped(1)}), 0);
+    const QString data = m_server.path("").chopped(1);
     const auto port = uint16_t(m_server.port());
-    for (int i = 0; i < 1200 && IsPortInUse(port); ++i) QThread::msleep(50);
+    // It answers a moment before it looks at its folder for the first time: then the second copy counts.
+    for (int copies = 0; copies < 3 && IsPortInUse(port); ++copies) {
+        const QString former = data + ".former" + QString::number(copies);
+        ASSERT_TRUE(QDir().rename(data, former));
+        ASSERT_EQ(QProcess::execute("cp", {"--archive", former, data}), 0);
+        for (int i = 0; i < 400 && IsPortInUse(port); ++i) QThread::msleep(50);
+    }
     EXPECT_FALSE(IsPortInUse(port));
     ASSERT_TRUE(m_server.stop());
     m_server.start();
