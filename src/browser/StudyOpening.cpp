@@ -253,6 +253,7 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
             Show(local, append);
         });
     };
+    if ((m_inMammography || option != roShowWhileRetrieving) && !AreTheirsHere(studies)) return;
     if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
     if (m_inMammography && option != roJustRetrieve)  // it wants whole studies
         return FetchAll(studies, [this, studies, open](const QStringList& problems) {

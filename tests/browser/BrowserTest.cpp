@@ -1505,6 +1505,17 @@ protected:
         form->ViewerButtonClick();
     }
 
+    // As "Modify" does it.
+    static void Correct(const ModificationOrder& order) {
+        ModificationRun run;
+        bool isDone = false;
+        QObject::connect(&run, &ModificationRun::Finished, [&](ModificationRun::Outcome outcome) {
+            isDone = outcome == ModificationRun::Done;
+        });
+        run.Start(order);
+        ASSERT_TRUE(until([&] { return isDone; }));
+    }
+
     std::unique_ptr<ArchiveProgram> archive;
 };
 
@@ -1574,6 +1585,11 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
     ASSERT_TRUE(until([&] { return isSent || answers.Asked().size() > 1; }));
     EXPECT_FALSE(isSent) << "it would be the original";
+
+    Info().GetLocalSettings()->RetrievalOption = roShowAfterRetrieval;
+    answers.Press(QMessageBox::Ok);
+    Open(0);
+    EXPECT_EQ(answers.Asked().size(), 3) << "nothing is opened without a word";
 }
 
 // An emergency patient has got his name there.
@@ -1729,12 +1745,8 @@ TEST_F(BrowserWithServer, WhatWasTakenOutOfAStudyAndDeletedStaysAway) {
     split.newStudyUid = apart;
     split.series = {foreign};
     split.elements = {{{0x0020, 0x000D}, {}, apart}};
-    ModificationRun run;
-    bool isDone = false;
-    QObject::connect(&run, &ModificationRun::Finished,
-                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
-    run.Start(split);
-    ASSERT_TRUE(until([&] { return isDone && images() == 5; }));
+    Correct(split);
+    ASSERT_TRUE(until([&] { return images() == 5; }));
     EXPECT_FALSE(Archive::Instance().Row(study)->Partial) << "nothing is missing";
     ASSERT_TRUE(Archive::Instance().Delete(apart));
 
@@ -1761,12 +1773,7 @@ TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {
     ModificationOrder order;
     order.studyUid = order.newStudyUid = study;
     order.elements = {{{0x0010, 0x0010}, {}, "Anonymous"}};
-    ModificationRun run;
-    bool isDone = false;
-    QObject::connect(&run, &ModificationRun::Finished,
-                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
-    run.Start(order);
-    ASSERT_TRUE(until([&] { return isDone; }));
+    Correct(order);
 
     const FreePort port;
     const PeerProgram target("storescp", {"--fork", "PORT"}, installation.path("target"), port);
@@ -1796,12 +1803,8 @@ TEST_F(BrowserWithServer, AStudyThatWasRenumberedHereOpensAsWhatItIsNow) {
     order.studyUid = study;
     order.newStudyUid = now;
     order.elements = {{{0x0020, 0x000D}, {}, now}};
-    ModificationRun run;
-    bool isDone = false;
-    QObject::connect(&run, &ModificationRun::Finished,
-                     [&](ModificationRun::Outcome outcome) { isDone = outcome == ModificationRun::Done; });
-    run.Start(order);
-    ASSERT_TRUE(until([&] { return isDone && !List().Studies().first().Local; }));
+    Correct(order);
+    ASSERT_TRUE(until([&] { return !List().Studies().first().Local; }));
     Open(0);
     EXPECT_TRUE(until([&] { return viewer->ShowsStudy(now); }));
     EXPECT_EQ(Archive::Instance().NumberOfFiles(now), 5);
