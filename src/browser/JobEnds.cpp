@@ -8,6 +8,7 @@
 #include "browser/StudyOpening.h"
 #include "core/Config.h"
 #include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/ReceivedStudies.h"
 #include "database/ReportedStudy.h"
 #include "dicom/PersonNames.h"
@@ -50,12 +51,11 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     Archive::Instance().Refresh(studies);
     if (job.Success() && job.ImagesDone() > 0)
         for (const QString& study : studies) ReceivedStudies::EndArrival(Archive::Instance().Box(), study);
-    QStringList others;  // of another patient than the archive's
-    for (const TJobFailure& failure : job.Failures())
-        if (failure.Reason == storedAsOthers) others << failure.StudyInstanceUID;
+    // What is here can be another patient's than the archive's, also since the retrieve began.
+    const CorrectionNotes notes(Archive::Instance().Box(), {});
     for (const TStudyInfo& study : job.StudyInfoArray())
         if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID) &&
-            !others.contains(study.StudyInstanceUID))
+            !notes.IsOthers(study))
             ReportedStudy::SetArchive(study.StudyInstanceUID, study.Server);
     emit StudiesArrived(studies);
     TellViewer(studies);

@@ -130,6 +130,7 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
         "--a\r\nContent-Type: text/html\r\n\r\n<html><style>p { margin: 0 }</style><p>&nbsp;</p></html>\r\n"
         "--a--\r\n");
     EXPECT_EQ(empty.text.trimmed(), "Left knee") << "beside a page without a word";
+    EXPECT_TRUE(read("Content-Type: text/html\r\n\r\n<p>< 5 mm</p>\r\n").text.contains("5 mm"));
 
     const ReceivedMail latin = read(
         "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"

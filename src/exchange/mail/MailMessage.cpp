@@ -190,7 +190,7 @@ private:
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
         // Many programs put a page without a word beside the letter or the appointment.
         static const QRegularExpression noContent(
-            "<style\\b(?:[^<]++|<(?!/style))*+|<(?!img)[^<>]*>?|&nbsp;|\\s",
+            "<style\\b(?:[^<]++|<(?!/style))*+|<(?=[a-z/!?])(?!img)[^<>]*>?|&nbsp;|\\s",
             QRegularExpression::CaseInsensitiveOption);
         const QString content = isHtml ? QString(text).remove(noContent) : text.trimmed();
         if (!content.isEmpty()) m_texts.append({text, isHtml});
