@@ -1592,6 +1592,33 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     EXPECT_EQ(answers.Asked().size(), 3) << "nothing is opened without a word";
 }
 
+// The copy was being fetched when the device sent the original: the study's mark still names that archive.
+TEST_F(BrowserWithServer, WhatIsMissingOfAnOriginalDoesNotComeFromItsCopy) {
+    Phantom original(Phantom::CT);
+    original.patientName = "Holm^Ida";
+    original.patientId = "77";
+    original.slices = 3;
+    Archive::Instance().Parts()->Begin(original.studyUid, {}, "Main");
+    for (const QString& file : original.write(installation.path("original")))
+        ASSERT_NE(ImportFileToDatabase(file, false), "");
+    Phantom copy = original;
+    copy.patientName = "Pseudonym^1";
+    copy.patientId = "R1";
+    copy.accessionNumber.clear();
+    copy.slices = 5;
+    Send(copy.write(installation.path("copy")), archive->port());
+    form->ShowDatabasePage();
+    form->PerformSearch(false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::No);
+    List().TickAll(true);
+    form->Opening()->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
+    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); })) << "images are missing";
+    for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
+        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
+}
+
 // An emergency patient has got his name there.
 TEST_F(BrowserWithServer, AStudyThatItsArchiveHasCorrectedGoesOnComing) {
     Phantom study(Phantom::CT);
