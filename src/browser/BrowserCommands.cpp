@@ -4,6 +4,7 @@
 #include <QFileInfo>
 
 #include "browser/BrowserPages.h"
+#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
@@ -49,8 +50,8 @@ void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
 }
 
 void TStudyBrowserForm::TakeOver() {
-    m_opening->MakeLocal(m_parts.list->TickedStudies(),
-                         [this](const TArrStudyInfo&) { UncheckAllStudiesAndUpdateFlags(); });
+    m_parts.local->MakeLocal(m_parts.list->TickedStudies(),
+                             [this](const TArrStudyInfo&) { UncheckAllStudiesAndUpdateFlags(); });
 }
 
 bool TStudyBrowserForm::OpenNeighbour(int step) {
@@ -89,8 +90,8 @@ void TStudyBrowserForm::SetStatusRead1Click(bool read) {
 // ---------------------------------------------------------------------------------------- files and folders
 
 void TStudyBrowserForm::CopyToFolder() {
-    if (!m_opening->MayBegin() || !m_folderCopy->ChooseFolder()) return;
-    m_opening->MakeWhole(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
+    if (!m_parts.local->MayBegin() || !m_folderCopy->ChooseFolder()) return;
+    m_parts.local->MakeWhole(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
         m_folderCopy->Copy(studies);
         UncheckAllStudiesAndUpdateFlags();
     });

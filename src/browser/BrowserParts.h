@@ -2,6 +2,7 @@
 
 class BrowserPages;
 class FileScan;
+class LocalStudies;
 class PatientTableModel;
 class ProgressPanel;
 class SearchMask;
@@ -25,5 +26,6 @@ struct BrowserParts {
     ProgressPanel* progress = nullptr;
     StudySearch* search = nullptr;
     FileScan* scan = nullptr;
+    LocalStudies* local = nullptr;
     TViewerForm* viewer = nullptr;  ///< null until the program's start has made it, and in tests
 };

@@ -10,7 +10,6 @@
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyOpening.h"
 #include "browser/dialogs/Questions.h"
 #include "browser/files/FileScan.h"
 #include "browser/files/FolderPage.h"
@@ -230,7 +229,7 @@ void TStudyBrowserForm::RefreshDatabaseView() {
 
 // False while other work goes on.
 bool TStudyBrowserForm::BeginScan(const QString& folder) {
-    if (ScanRuns() || !m_opening->MayBegin()) return false;
+    if (ScanRuns() || !m_parts.local->MayBegin()) return false;
     m_parts.search->Cancel();
     m_nothingAsked = false;
     ForgetEvents();

@@ -5,7 +5,7 @@
 
 #include "browser/BrowserTexts.h"
 #include "browser/JobTexts.h"
-#include "browser/StudyOpening.h"
+#include "browser/LocalStudies.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
@@ -31,8 +31,7 @@ QStringList studiesOf(const TDCMNetThrdClass& job) {
 
 }  // namespace
 
-JobEnds::JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent)
-    : QObject(parent), m_parts(parts), m_opening(opening) {
+JobEnds::JobEnds(const BrowserParts& parts, QObject* parent) : QObject(parent), m_parts(parts) {
     connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, this,
             [this](const TDcmNetThreadHandler::Job& job) {
                 if (job->IsRetrieveThread())
@@ -60,7 +59,7 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     emit StudiesArrived(studies);
     TellViewer(studies);
     ReportMissing(job);
-    m_opening->RetrieveEnded(job);
+    m_parts.local->RetrieveEnded(job);
 }
 
 void JobEnds::TellViewer(const QStringList& studyUids) {

@@ -6,14 +6,12 @@
 #include "browser/BrowserParts.h"
 #include "network/DcmNetThreadHandler.h"
 
-class StudyOpening;
-
 /// What follows the end of a network job: the database's cache, the viewer and what waits for the studies
 /// hear of it, and the user learns of failures. Messages do not wait for an answer.
 class JobEnds : public QObject {
     Q_OBJECT
 public:
-    JobEnds(const BrowserParts& parts, StudyOpening* opening, QObject* parent = nullptr);
+    JobEnds(const BrowserParts& parts, QObject* parent = nullptr);
 
 signals:
     void StudiesArrived(const QStringList& studyUids);
@@ -29,6 +27,5 @@ private:
     void Warn(const QString& text, const QString& details);
 
     const BrowserParts& m_parts;
-    StudyOpening* m_opening;
     QStringList m_missingPriors;
 };

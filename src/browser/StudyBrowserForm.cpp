@@ -18,6 +18,7 @@
 #include "browser/BrowserTexts.h"
 #include "browser/DropOverlay.h"
 #include "browser/JobEnds.h"
+#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
@@ -128,6 +129,7 @@ void TStudyBrowserForm::MakeWorkers() {
     m_studyArea = new QWidget;
     m_parts.progress = new ProgressPanel(m_studyArea);
     m_parts.scan = new FileScan(this, m_parts.progress, this);
+    m_parts.local = new LocalStudies(m_parts, this);
     m_opening = new StudyOpening(m_parts, this);
     m_deletion = new StudyDeletion(m_parts.table, m_parts.list, m_parts.progress, this);
     m_deletion->StudiesWithNewFindings = [this] {
@@ -243,10 +245,7 @@ void TStudyBrowserForm::Connect() {
         return row ? DisplayName(*row) : study;
     };
     connect(m_folderCopy, &FolderCopy::Finished, this, &TStudyBrowserForm::ShowStatus);
-    TransferPopup->MakeWhole = [this](const TArrStudyInfo& studies, const StudyOpening::Then& then) {
-        m_opening->MakeWhole(studies, then);
-    };
-    connect(m_opening, &StudyOpening::Told, this, &TStudyBrowserForm::ShowStatus);
+    connect(m_parts.local, &LocalStudies::Told, this, &TStudyBrowserForm::ShowStatus);
     connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
     connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
     // The news stand in the log, too.
@@ -425,7 +424,7 @@ QString TStudyBrowserForm::GetFormCaption() const {
 void TStudyBrowserForm::SetViewer(TViewerForm* viewer, IRisNotifier* ris) {
     m_parts.viewer = viewer;
     m_ris = ris;
-    m_jobEnds = new JobEnds(m_parts, m_opening, this);
+    m_jobEnds = new JobEnds(m_parts, this);
     connect(m_jobEnds, &JobEnds::StudiesArrived, this, &TStudyBrowserForm::StudiesChanged);
     connect(m_jobEnds, &JobEnds::Told, this, &TStudyBrowserForm::ShowStatus);
     if (viewer) viewer->SetHosts(this, ris);

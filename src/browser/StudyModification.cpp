@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
@@ -60,7 +60,7 @@ bool StudyModification::HasFindingsSettled(const TArrStudyInfo& studies) const {
 void StudyModification::Modify() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 1 || !IsFree(studies, m_browser)) return;
-    m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
+    m_browser->Parts().local->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
         if (!IsFree(studies, m_browser) || !HasFindingsSettled(studies)) return;
         TModifyDcmForm form(m_browser);
         form.LoadStudy(studies.first());
@@ -73,7 +73,7 @@ void StudyModification::Modify() {
 void StudyModification::Merge() {
     const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
     if (studies.size() != 2 || !IsFree(studies, m_browser, true)) return;
-    m_browser->Opening()->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
+    m_browser->Parts().local->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
         if (IsFree(studies, m_browser) && HasFindingsSettled(studies)) AskAndMerge(studies);
     });
 }

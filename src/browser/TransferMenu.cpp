@@ -5,6 +5,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserParts.h"
 #include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "dicom/DicomDates.h"
@@ -87,11 +88,11 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             elsewhere.removeIf([](const TStudyInfo& study) { return study.Local; });
             const auto send = [this, studies, node, fromFiles](const TArrStudyInfo& found) {
                 SendStudies(found, node, fromFiles);
-                for (const TStudyInfo& study : studies)  // the user may have ticked others meanwhile
-                    m_parts.list->TickStudy(study.StudyInstanceUID, false);
+                m_parts.list->Untick(studies);
             };
             if (fromFiles || here.isEmpty()) return send(studies);
-            MakeWhole(here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
+            m_parts.local->MakeWhole(
+                here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
             break;
         }
         case TransferKind::CreatedObjects:

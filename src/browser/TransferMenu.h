@@ -22,9 +22,6 @@ public:
     /// move from their archive.
     static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
 
-    /// Before local studies are sent: fetches what is missing of them, and asks when something still is.
-    std::function<void(const TArrStudyInfo&, std::function<void(const TArrStudyInfo&)> then)> MakeWhole;
-
 private:
     void Fill();
     void TransferpopupClick(const QString& node);

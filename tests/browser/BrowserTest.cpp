@@ -19,12 +19,12 @@
 #include <algorithm>
 
 #include "browser/BrowserPages.h"
+#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyModification.h"
-#include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
@@ -1462,8 +1462,8 @@ TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
     };
     QStringList left;
     for (const TStudyInfo& study : studies("Slow"))
-        form->Opening()->MakeWhole({study},
-                                   [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
+        form->Parts().local->MakeWhole({study},
+                                       [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
     EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
 
     // That an archive is off is asked about once, not with each study.
@@ -1471,8 +1471,8 @@ TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
     PreparedAnswers answers;
     answers.Press(QMessageBox::Yes);
     for (const TStudyInfo& study : studies("Off"))
-        form->Opening()->MakeWhole({study},
-                                   [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
+        form->Parts().local->MakeWhole({study},
+                                       [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
     EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
     EXPECT_EQ(answers.Asked().size(), 1);
 }
@@ -1570,7 +1570,7 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
         &TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, &listener,
         [&](const TDcmNetThreadHandler::Job& job) { problem = job->Failures().value(0).Reason; });
     List().TickAll(true);
-    form->Opening()->MakeLocal(List().TickedStudies(), [](const TArrStudyInfo&) {});
+    form->Parts().local->MakeLocal(List().TickedStudies(), [](const TArrStudyInfo&) {});
     ASSERT_TRUE(until([&] { return !problem.isEmpty(); }));
     EXPECT_EQ(problem, storedAsOthers);
     EXPECT_EQ(viewer->Parts().studies.Study(0).Server, "") << "findings would go there";
@@ -1582,7 +1582,7 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     answers.Press(QMessageBox::Ok);
     List().TickAll(true);
     bool isSent = false;
-    form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
+    form->Parts().local->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
     ASSERT_TRUE(until([&] { return isSent || answers.Asked().size() > 1; }));
     EXPECT_FALSE(isSent) << "it would be the original";
 
@@ -1613,7 +1613,7 @@ TEST_F(BrowserWithServer, WhatIsMissingOfAnOriginalDoesNotComeFromItsCopy) {
     PreparedAnswers answers;
     answers.Press(QMessageBox::No);
     List().TickAll(true);
-    form->Opening()->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
+    form->Parts().local->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
     ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); })) << "images are missing";
     for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
         EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
@@ -1734,7 +1734,7 @@ TEST_F(BrowserWithServer, AStudyThatGrowsInTheArchiveGrowsHere) {
     std::optional<int> count;
     const auto makeWhole = [&] {
         count.reset();
-        form->Opening()->MakeWhole(List().Studies(), [&](const TArrStudyInfo&) { count = images(); });
+        form->Parts().local->MakeWhole(List().Studies(), [&](const TArrStudyInfo&) { count = images(); });
         ASSERT_TRUE(until([&] { return count.has_value(); }));
     };
     makeWhole();
@@ -1781,7 +1781,8 @@ TEST_F(BrowserWithServer, WhatWasTakenOutOfAStudyAndDeletedStaysAway) {
     for (const bool isFromNetwork : {true, false}) {
         std::optional<int> count;
         List().TickAll(true);
-        form->Opening()->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { count = images(); });
+        form->Parts().local->MakeWhole(List().TickedStudies(),
+                                       [&](const TArrStudyInfo&) { count = images(); });
         ASSERT_TRUE(until([&] { return count.has_value(); }));
         EXPECT_EQ(*count, 10) << "what the archive has got since is here, " << isFromNetwork;
         EXPECT_FALSE(Archive::Instance().Parts()->ImagesHere(study).contains(foreign));

@@ -2,9 +2,9 @@
 
 #include <QPointer>
 
+#include "browser/LocalStudies.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyOpening.h"
 #include "browser/studies/StudyTableModel.h"
 #include "exchange/disc/BurnCDForm.h"
 
@@ -28,8 +28,8 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
             *form = new TBurnCDForm(&browser);
             (*form)->setAttribute(Qt::WA_DeleteOnClose);  // shown again it would stand lower by its frame
         }
-        if (!browser.Opening()->MayBegin()) return;
-        browser.Opening()->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {
+        if (!browser.Parts().local->MayBegin()) return;
+        browser.Parts().local->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {
             TBurnCDForm* window = *form;
             if (studies.isEmpty() || !window || window->isVisible()) return;
             window->NewBurnProject(studies);

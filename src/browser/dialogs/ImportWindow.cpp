@@ -5,9 +5,9 @@
 #include <QTimer>
 #include <QToolButton>
 
+#include "browser/LocalStudies.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyOpening.h"
 #include "browser/TransferMenu.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Background.h"
@@ -58,7 +58,7 @@ void takeOver(TStudyBrowserForm& browser, TImport2DcmForm* form, const QStringLi
                 study.Checked = TriStateCheck::Checked;
                 study.CheckSeriesLevel();
             }
-            browser.Opening()->TakeOver(studies, tell);
+            browser.Parts().local->TakeOver(studies, tell);
         });
 }
 

@@ -1,9 +1,9 @@
 #include "browser/dialogs/MailWindows.h"
 
 #include "browser/BrowserPages.h"
+#include "browser/LocalStudies.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/StudyOpening.h"
 #include "browser/files/UnpackedFolders.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
@@ -25,7 +25,7 @@ public:
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         if (m_browser.Parts().pages->Page() == BrowserPage::Network) return Show(ticked);
-        m_browser.Opening()->MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
+        m_browser.Parts().local->MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
     void OpenMailbox() {
         if (!m_mailbox) {
@@ -61,7 +61,7 @@ public:
                                                                     if (*waiting) (*waiting)(false);
                                                                     delete waiting;
                                                                 });
-        m_browser.Opening()->MakeLocal(
+        m_browser.Parts().local->MakeLocal(
             received, [answer, count = received.size()](const TArrStudyInfo& kept) {
                 const bool isWhole = std::none_of(kept.begin(), kept.end(),
                                                   [](const TStudyInfo& study) { return study.Partial; });

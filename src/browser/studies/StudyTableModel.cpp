@@ -362,6 +362,10 @@ void StudyTableModel::TickStudy(const QString& studyUid, bool ticked) {
     emit TicksChanged();
 }
 
+void StudyTableModel::Untick(const TArrStudyInfo& studies) {
+    for (const TStudyInfo& study : studies) TickStudy(study.StudyInstanceUID, false);
+}
+
 void StudyTableModel::TickOnlyRow(const QModelIndex& row) {
     if (!row.isValid() || IsHeading(row)) return;
     for (const auto& node : m_shown) {

@@ -68,6 +68,7 @@ public:
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
     void TickStudy(const QString& studyUid, bool ticked);  ///< in all archives
+    void Untick(const TArrStudyInfo& studies);             ///< others may have been ticked meanwhile
     /// Nothing but the row: a study with all its series, or one series. An image has no tick: then nothing is
     /// ticked.
     void TickOnlyRow(const QModelIndex& row);

@@ -1,0 +1,443 @@
+#include "browser/LocalStudies.h"
+
+#include <QTimer>
+#include <algorithm>
+
+#include "browser/BrowserPages.h"
+#include "browser/BrowserTexts.h"
+#include "browser/JobTexts.h"
+#include "browser/ProgressPanel.h"
+#include "browser/ServerWatch.h"
+#include "browser/StudyBrowserForm.h"
+#include "browser/studies/MissingImages.h"
+#include "browser/studies/StudySearch.h"
+#include "browser/studies/StudyTableModel.h"
+#include "core/Config.h"
+#include "database/Archive.h"
+#include "database/CorrectionNotes.h"
+#include "database/PartialStudies.h"
+#include "database/PatientDifferences.h"
+#include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
+#include "network/JobRun.h"
+#include "network/RetrieveJob.h"
+#include "network/StudyComparison.h"
+#include "network/forms/RequestErrors.h"
+#include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
+#include "ui/language/Texts.h"
+
+namespace {
+
+constexpr int patience = 400;  // ms, until an archive is named that does not answer
+constexpr std::chrono::minutes lately(10);
+
+const TNyInfo& info() {
+    return *TConfig::GetInstance()->GetInfo();
+}
+
+bool justRetrieve() {
+    return info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
+}
+
+// With the first image of each series and the presentation states a study can be laid out: they are taken
+// first. Returns their number.
+int putAhead(const TArrStudyInfo& studies, QStringList& files) {
+    QSet<QString> ahead;
+    const auto isBefore = [](const TImageInfo& a, const TImageInfo& b) {
+        return a.ImageNumber.toInt() < b.ImageNumber.toInt();
+    };
+    for (const TStudyInfo& study : studies)
+        for (const TSeriesInfo& series : study.Series) {
+            if (!series.Images.isEmpty())
+                ahead << std::min_element(series.Images.begin(), series.Images.end(), isBefore)->ImgFilename;
+            for (const TImageInfo& image : series.Images)
+                if (image.SopClassUID == PresentationStateFiles::sopClass) ahead << image.ImgFilename;
+        }
+    const auto isAhead = [&ahead](const QString& file) { return ahead.contains(file); };
+    return int(std::stable_partition(files.begin(), files.end(), isAhead) - files.begin());
+}
+
+QString titleOf(const TStudyInfo& study) {
+    return ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
+}
+
+QString firstFile(const TStudyInfo& study) {
+    for (const TSeriesInfo& series : study.Series)
+        if (!series.Images.isEmpty()) return series.Images.first().ImgFilename;
+    return {};
+}
+
+QString whose(const TStudyInfo& study) {
+    QStringList parts{ShownName(study.PatientName), study.PatientID, FormatDicomDate(study.PatientBD)};
+    parts.removeAll(QString());
+    return parts.join(", ");
+}
+
+// How many images each series has when all of these files have come.
+QMap<QString, int> imagesAfter(const TStudyInfo& study) {
+    QMap<QString, int> images;
+    for (const TSeriesInfo& series : study.Series) {
+        if (study.Checked == TriStateCheck::Mix && !series.Checked) continue;
+        QSet<QString> uids;
+        for (const TImageInfo& image : series.Images)
+            if (image.SopClassUID != PresentationStateFiles::sopClass) uids << image.SopInstUID;
+        for (const TImageInfo& image :
+             Archive::Instance().ImagesOf(study.StudyInstanceUID, series.SerInstUID))
+            uids << image.SopInstUID;
+        if (!uids.isEmpty()) images[series.SerInstUID] = int(uids.size());
+    }
+    return images;
+}
+
+// Those of the archives themselves, and local ones with the archive that they came from.
+TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
+    TArrStudyInfo rows;
+    for (const TStudyInfo& study : studies) {
+        if (!study.ServerIP.isEmpty())
+            rows << study;
+        else
+            rows << StudySearch::RowsOfArchives(study);
+    }
+    return rows;
+}
+
+// Studies of archives that have to be fetched, whatever the archive says.
+TArrStudyInfo notHere(TArrStudyInfo studies) {
+    studies.removeIf([](const TStudyInfo& study) {
+        return study.ServerIP.isEmpty() || (study.Local && !info().GetCustomSettings()->AlwaysReload);
+    });
+    return studies;
+}
+
+}  // namespace
+
+LocalStudies::LocalStudies(const BrowserParts& parts, QObject* parent) : QObject(parent), m_parts(parts) {
+    connect(&m_takeOver, &FileTakeOver::Progress, m_parts.progress, &ProgressPanel::SetProgress);
+}
+
+void LocalStudies::RetrieveEnded(const TDCMNetThrdClass& job) {
+    m_joined.insert(job.Joined());
+    if (const auto next = m_afterRetrieve.take(job.Id())) next(job);
+}
+
+bool LocalStudies::TakesFilesOver() const {
+    return m_parts.pages->Page() == BrowserPage::Filesystem &&
+           info().GetServerSettings()->DatabaseDir != "direct";
+}
+
+void LocalStudies::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
+    if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
+    if (!TakesFilesOver()) return then(studies);
+    TakeOver(studies, then);
+}
+
+void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
+    const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
+    if (isFromNetwork && !AreTheirsHere(studies)) return;
+    const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
+        InTurn([this, then, local, problems] {
+            QStringList untold = problems;
+            untold.removeIf([this](const QString& problem) { return !m_accepted[problem].hasExpired(); });
+            if (!MissingImages::mayGoOn(m_parts.window, local, untold)) return;
+            for (const QString& problem : std::as_const(untold)) m_accepted[problem] = QDeadlineTimer(lately);
+            then(local);
+        });
+    };
+    if (m_parts.pages->Page() == BrowserPage::Filesystem)
+        return MakeLocal(studies, [ask](const TArrStudyInfo& local) { ask(local, {}); });
+    FetchAll(studies, [this, studies, isFromNetwork, ask](const QStringList& problems) {
+        const TArrStudyInfo local = isFromNetwork ? Rows(studies) : studies;
+        if (!local.isEmpty()) return ask(local, problems);
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NotRetrieved),
+                                     .details = problems.join('\n'),
+                                     .type = QMessageBox::Warning});
+    });
+}
+
+// An archive's copy without names has the UIDs of the originals: who hands on the one must not get the other.
+bool LocalStudies::AreTheirsHere(const TArrStudyInfo& studies) const {
+    const CorrectionNotes notes(Archive::Instance().Box(), {});
+    QStringList others;
+    for (const TStudyInfo& study : studies)
+        if (notes.IsOthers(study)) others << titleOf(study) + '\n' + LocalizedReason(storedAsOthers);
+    if (!others.isEmpty())
+        ShowMessage(static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow(),
+                    {.text = BrowserText(BrowserMessage::NotRetrieved),
+                     .details = others.join('\n'),
+                     .type = QMessageBox::Warning});
+    return others.isEmpty();
+}
+
+// What is asked meanwhile waits: one question over the other is answered without being read.
+void LocalStudies::InTurn(const std::function<void()>& step) {
+    m_steps << step;
+    if (m_steps.size() > 1) return;
+    for (; !m_steps.isEmpty(); m_steps.removeFirst()) std::function<void()>(m_steps.first())();
+}
+
+TArrStudyInfo LocalStudies::Rows(const TArrStudyInfo& studies) {
+    const Archive& archive = Archive::Instance();
+    TArrStudyInfo rows;
+    for (const TStudyInfo& study : studies) {
+        std::optional<TStudyInfo> row = archive.Row(study.StudyInstanceUID);
+        if (!row) {
+            QStringList series;
+            for (const TSeriesInfo& one : study.Series) series << one.SerInstUID;
+            const QStringList places = PartialStudies::StudiesOf(series).values();
+            row = archive.Row(m_joined.value(study.StudyInstanceUID, places.value(0)));
+            if (!row) continue;
+            emit Told(FillPlaceholders(
+                TNyLocalize::Localize("StudyJoined", "The images of %s are in this study here: %s"),
+                {titleOf(study), DisplayName(*row)}));
+        }
+        row->Checked = study.Checked;
+        if (study.Checked == TriStateCheck::Mix) row->Series = study.Series;
+        const auto isSame = [&](const auto& other) {
+            return other.StudyInstanceUID == row->StudyInstanceUID;
+        };
+        if (std::none_of(rows.begin(), rows.end(), isSame)) rows.append(*std::move(row));
+    }
+    return rows;
+}
+
+void LocalStudies::ReleasePanel(int job) {
+    if (job == 0 || job != m_panelJob) return;
+    m_panelJob = 0;
+    m_parts.progress->End();
+}
+
+bool LocalStudies::MayBegin() const {
+    if (!m_parts.progress->IsActive()) return true;
+    ShowMessage(m_parts.window,
+                {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Information});
+    return false;
+}
+
+// An anonymised copy bears the UIDs of its original: who only looks at it must not lose whose that is.
+// Returns the studies that the user gives to another patient; what he does not leaves the list.
+QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies) const {
+    const CorrectionNotes notes(Archive::Instance().Box(), info().GetServerSettings()->DatabaseDir);
+    QStringList uids, lines;
+    for (const TStudyInfo& study : std::as_const(studies)) {
+        const QString& uid = study.StudyInstanceUID;
+        const std::optional<TStudyInfo> stored = Archive::Instance().Row(uid);
+        if (!stored || PatientDifferences(study, *stored) == 0 ||
+            notes.OrderFor(TdcmHdrObj(firstFile(study))))
+            continue;
+        uids << uid;
+        lines << whose(study) + ": " + ShownText(study.StudyDescription)
+              << FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"),
+                                  {whose(*stored)});
+    }
+    if (uids.isEmpty() ||
+        ShowMessage(m_parts.window,
+                    {.text = TNyLocalize::Localize("TakeOverOthers",
+                                                   "These studies are stored here as another patient's. Do "
+                                                   "you want to change whose they are?"),
+                     .details = lines.join('\n'),
+                     .type = QMessageBox::Warning,
+                     .buttons = QMessageBox::Cancel | QMessageBox::Yes,
+                     .defaultButton = QMessageBox::Cancel,
+                     .captions = {TNyLocalize::Localize("TakeOverAllTheSame", "Take over all the same")}}) ==
+            QMessageBox::Yes)
+        return uids;
+    studies.removeIf([&](const TStudyInfo& study) { return uids.contains(study.StudyInstanceUID); });
+    return {};
+}
+
+bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages) {
+    if (!MayBegin()) return false;
+    const QStringList mayChangePatient = MayChangePatient(studies);
+    // Other work may have begun while the user was asked.
+    if (studies.isEmpty() || !MayBegin()) return false;
+    QStringList files;
+    TStudyInfoHelper::GetCheckedFilenames(studies, files);
+    if (files.isEmpty()) {
+        QStringList titles;
+        for (const TStudyInfo& study : studies) titles << titleOf(study);
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NoDicomFiles),
+                                     .details = titles.join('\n'),
+                                     .type = QMessageBox::Warning});
+        return false;
+    }
+    FileTakeOver::Ahead ahead{putAhead(studies, files), {}};
+    if (withFirstImages && mayChangePatient.isEmpty())  // else it would open under the former name
+        ahead.then = [this, studies, withFirstImages] {
+            const TArrStudyInfo local = Rows(studies);
+            if (local.size() == studies.size()) withFirstImages(local);
+        };
+    const auto uses = std::make_shared<std::vector<std::shared_ptr<void>>>();
+    for (const TStudyInfo& study : studies) {
+        uses->push_back(Archive::Instance().Use(study.StudyInstanceUID, "imported"));
+        Archive::Instance().Parts()->Begin(study.StudyInstanceUID, {}, {}, imagesAfter(study));
+    }
+    m_parts.progress->Begin(BrowserText(BrowserWord::Loading), [this] { m_takeOver.Cancel(); });
+    const auto ended = [this, studies, then, uses](const FileTakeOver::Result& result) {
+        uses->clear();
+        m_parts.progress->End();
+        QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
+        const QStringList& failed = result.failed;
+        TakenOver(studies, result.cancelled || !failed.isEmpty());
+        if (result.cancelled) {
+            if (const QStringList parts = MissingImages::describe(studies); !parts.isEmpty())
+                ShowMessage(front,
+                            {.text = TNyLocalize::Localize("TakenOverInPart", "Not all images are here:"),
+                             .details = parts.join('\n'),
+                             .type = QMessageBox::Information});
+            return;
+        }
+        if (!result.cutOff.isEmpty())
+            ShowMessage(
+                front,
+                {.text = FillPlaceholders(
+                     TNyLocalize::Localize("FilesCutOff",
+                                           "%d files are damaged: only a part of their images is here."),
+                     {QString::number(result.cutOff.size())}),
+                 .details = result.cutOff.mid(0, 10).join('\n') + (result.cutOff.size() > 10 ? "\n..." : ""),
+                 .type = QMessageBox::Warning});
+        if (!failed.isEmpty()) {
+            const QString more = failed.size() > 10 ? "\n..." : "";
+            ShowMessage(front,
+                        {.text = TNyLocalize::Localize(
+                             "FilesNotTakenOver", "Some files could not be taken over into the database."),
+                         .details = (result.problem.isEmpty() ? QString() : result.problem + "\n\n") +
+                                    failed.mid(0, 10).join('\n') + more,
+                         .type = QMessageBox::Warning});
+        }
+        TArrStudyInfo local = Rows(studies);
+        // What was refused can be another form of a stored image: then none is missing here.
+        for (TStudyInfo& study : local) study.Partial = study.Partial || !failed.isEmpty();
+        then(local);
+    };
+    m_takeOver.Start(files, mayChangePatient, ended, ahead);
+    return true;
+}
+
+void LocalStudies::TakenOver(const TArrStudyInfo& studies, bool inPart) {
+    for (const TStudyInfo& study : studies) {
+        const QString uid = study.StudyInstanceUID;
+        const auto parts = Archive::Instance().Parts();
+        inPart ? parts->Settle(uid) : parts->End(uid, {}, {});
+        for (const TImageInfo& image : study.Damaged) {
+            const ImageBox box = Archive::Instance().Box();
+            parts->AddCutOff(uid, image.SopInstUID.isEmpty()
+                                      ? image.ImgFilename
+                                      : box.imageFile(uid, image.SerInstUID, image.SopInstUID));
+        }
+        emit Archive::Instance().Notices().changed(uid);
+    }
+}
+
+// Opens nothing and holds up nobody: what has come joins the studies that are shown.
+void LocalStudies::FetchRest(const TArrStudyInfo& studies) {
+    TArrStudyInfo rows = asArchivesKnow(studies);
+    rows.removeIf([this](const TStudyInfo& row) {
+        return !row.Local || !m_failed.value(row.StudyInstanceUID).hasExpired();
+    });
+    if (rows.isEmpty()) return;
+    FindMissing(this, rows, [this](const MissingStudies& missing) {
+        if (missing.rows.isEmpty()) return;
+        m_parts.server->Ensure([this, rows = missing.rows](bool running) {
+            const auto ended = [this, rows](const TDCMNetThrdClass& job) {
+                for (const TStudyInfo& row : rows)
+                    if (!job.Success()) m_failed[row.StudyInstanceUID] = QDeadlineTimer(lately);
+            };
+            if (running) AddRetrieveJob(rows, ended, false);
+        });
+    });
+}
+
+void LocalStudies::FetchAll(const TArrStudyInfo& studies,
+                            const std::function<void(const QStringList& problems)>& then) {
+    TArrStudyInfo here = asArchivesKnow(studies);
+    here.removeIf([](const TStudyInfo& row) { return !row.Local; });
+    const auto fetch = [this, studies, then](const MissingStudies& missing) {
+        if (m_questions.children().isEmpty()) m_parts.progress->EndBeside();
+        QStringList problems;
+        for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
+        const TArrStudyInfo rows = notHere(studies) + missing.rows;
+        if (rows.isEmpty()) return then(problems);
+        m_parts.server->Ensure([this, rows, problems, then](bool running) {
+            if (!running) return then(problems + QStringList{BrowserText(BrowserMessage::ServerNotRunning)});
+            const auto ended = [problems, then](const TDCMNetThrdClass& job) {
+                const QString failures = FailuresOf(job);
+                if (!job.AbortAssociation())
+                    then(problems + (failures.isEmpty() ? QStringList() : QStringList(failures)));
+            };
+            AddRetrieveJob(rows, ended, true, true);
+        });
+    };
+    if (here.isEmpty()) return fetch({});
+    QObject* question = FindMissing(&m_questions, here, fetch);
+    QTimer::singleShot(patience, question, [this, question, archive = here.first().Server] {
+        if (!question->parent()) return;  // it has answered, and the user is asked
+        m_parts.progress->BeginBeside(
+            TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archive), [this] {
+                qDeleteAll(m_questions.children());
+                m_parts.progress->EndBeside();
+            });
+    });
+}
+
+// Without it they cannot come.
+void LocalStudies::WithServer(const TArrStudyInfo& absent, const std::function<void()>& then) {
+    if (absent.isEmpty()) return then();
+    m_parts.server->Ensure([this, then](bool running) {
+        if (running) return then();
+        ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ServerNotRunning),
+                                     .details = m_parts.server->Text(),
+                                     .type = QMessageBox::Warning});
+    });
+}
+
+void LocalStudies::FetchBeside(const TArrStudyInfo& studies, const std::function<void()>& begun,
+                               const std::function<void()>& joined) {
+    const TArrStudyInfo absent = notHere(studies);
+    WithServer(absent, [=, this] {
+        const auto ended = [joined](const TDCMNetThrdClass& job) {
+            if (joined && !job.Joined().isEmpty()) joined();
+        };
+        if (!absent.isEmpty()) AddRetrieveJob(absent, ended, false);
+        FetchRest(studies);
+        if (begun) begun();
+    });
+}
+
+void LocalStudies::Retrieve(const TArrStudyInfo& studies, const Then& then) {
+    const TArrStudyInfo absent = notHere(studies);
+    FetchRest(studies);
+    WithServer(absent, [this, studies, absent, then] {
+        if (absent.isEmpty()) return then(Rows(studies));
+        const auto ended = [this, studies, then](const TDCMNetThrdClass& job) {
+            if (!job.AbortAssociation()) then(Rows(studies));
+        };
+        AddRetrieveJob(absent, ended, !justRetrieve());
+        if (justRetrieve()) m_parts.list->Untick(studies);
+    });
+}
+
+void LocalStudies::AddRetrieveJob(const TArrStudyInfo& missing, const Ended& ended, bool showPanel,
+                                  bool ownerReports) {
+    const TDcmNetThreadHandler::Job job = MakeRetrieveJob(missing);
+    job->OwnerReports = ownerReports;
+    showPanel = showPanel && !m_parts.progress->IsActive();
+    TDcmNetThreadHandler::Instance().Add(job);
+    const int id = job->Id();
+    m_afterRetrieve.insert(id, [this, ended, id](const TDCMNetThrdClass& done) {
+        ReleasePanel(id);
+        if (ended) ended(done);
+    });
+    if (!showPanel) return;
+    m_panelJob = id;
+    job->OnMove = [this, id](int position, int maximum) {
+        if (id == m_panelJob) m_parts.progress->SetShare(position, maximum);
+    };
+    const TStudyInfo& first = missing.first();
+    const QString text = TNyLocalize::Localize("Retrieving", "Retrieving %s");
+    m_parts.progress->Begin(QString(text).replace("%s", titleOf(first)),
+                            [id] { TDcmNetThreadHandler::Instance().Abort(id); });
+    m_parts.progress->AllowClosing();
+}
