@@ -42,7 +42,6 @@ void StudyOpening::OpenWithSecViewer() {
 }
 
 void StudyOpening::Open(bool append, bool inMammography) {
-    m_inMammography = inMammography;
     TViewerForm* viewer = m_parts.viewer;
     if (!viewer) return;
     if (m_parts.list->TickedCount() == 0) {
@@ -68,13 +67,14 @@ void StudyOpening::Open(bool append, bool inMammography) {
     if (replaces && !viewer->MayLeaveStudies()) return;
     FFirstSelected = studies.first().StudyInstanceUID;
     if (!append) BeginOpening();
+    const Way way{append, inMammography, FOpeningNumber};
     switch (m_parts.pages->Page()) {
         case BrowserPage::Network:
-            return OpenFromNetwork(studies, append);
+            return OpenFromNetwork(studies, way);
         case BrowserPage::Filesystem:
-            return OpenFromFolder(studies, append);
+            return OpenFromFolder(studies, way);
         default:
-            return OpenLocal(studies, append);
+            return OpenLocal(studies, way);
     }
 }
 
@@ -106,25 +106,27 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
     return unticked;
 }
 
-void StudyOpening::Show(TArrStudyInfo studies, bool append) {
+void StudyOpening::Show(TArrStudyInfo studies, const Way& way) {
     if (studies.isEmpty()) return;
-    if (m_inMammography) return m_mammography.Open(studies);
+    if (way.inMammography) return m_mammography.Open(studies);
     SortStudies(studies, colStudyDate, !info().GetCustomSettings()->SortStudiesOldestFirst);
-    m_parts.viewer->ShowStudies(studies, append);
+    m_parts.viewer->ShowStudies(studies, way.append);
 }
 
-void StudyOpening::OpenLocal(const TArrStudyInfo& studies, bool append) {
+void StudyOpening::OpenLocal(const TArrStudyInfo& studies, const Way& way) {
     m_parts.list->TickAll(false);
-    Show(studies, append);
+    Show(studies, way);
     m_parts.local->FetchBeside(studies);
 }
 
 // A late answer never replaces what has been opened meanwhile.
-void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
+void StudyOpening::WhenStillWanted(const Way& way, const TArrStudyInfo& studies,
                                    const std::function<void()>& open) {
-    if (number == FOpeningNumber) {
-        const auto again = [=, this] { WhenStillWanted(FOpeningNumber, studies, append, open); };
-        if (!m_inMammography && m_queue.Waits({append, {}, again})) return;
+    if (way.number == FOpeningNumber) {
+        const auto again = [=, this] {
+            WhenStillWanted({way.append, way.inMammography, FOpeningNumber}, studies, open);
+        };
+        if (!way.inMammography && m_queue.Waits({way.append, {}, again})) return;
         return open();
     }
     for (const TStudyInfo& study : studies)
@@ -133,41 +135,39 @@ void StudyOpening::WhenStillWanted(int number, const TArrStudyInfo& studies, boo
             "Another study was opened meanwhile. Left in the database: " + study.StudyInstanceUID);
 }
 
-void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, bool append) {
-    const bool replaces = !append && !justRetrieve();
-    const int number = FOpeningNumber;
+void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, const Way& way) {
+    const bool replaces = !way.append && !justRetrieve();
     const auto isOpen = std::make_shared<bool>(false);
-    const LocalStudies::Then open = [this, studies, number, append, isOpen](const TArrStudyInfo& local) {
+    const LocalStudies::Then open = [this, studies, way, isOpen](const TArrStudyInfo& local) {
         if (std::exchange(*isOpen, true)) {
             for (const TStudyInfo& study : local) m_parts.viewer->MarkStudyLocal(study.StudyInstanceUID);
             return;
         }
         m_parts.list->Untick(studies);
         if (justRetrieve()) return;
-        WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
+        WhenStillWanted(way, local, [=, this] { Show(local, way); });
     };
-    const bool takesOver = m_parts.local->TakesFilesOver(), wantsAll = m_inMammography || justRetrieve();
+    const bool takesOver = m_parts.local->TakesFilesOver(), wantsAll = way.inMammography || justRetrieve();
     // Who cancels keeps what is shown.
     if (takesOver && !m_parts.local->TakeOver(studies, open, wantsAll ? LocalStudies::Then() : open)) return;
     if (replaces) m_parts.viewer->ClearViewer();
     if (!takesOver) m_parts.local->MakeLocal(studies, open);
 }
 
-void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
-    const int number = FOpeningNumber;
+void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, const Way& way) {
     const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
-    const auto open = [this, studies, number, append](const TArrStudyInfo& local) {
+    const auto open = [this, studies, way](const TArrStudyInfo& local) {
         m_parts.list->Untick(studies);
         if (justRetrieve()) return;
-        WhenStillWanted(number, local, append, [=, this] {
-            m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(append);
-            Show(local, append);
+        WhenStillWanted(way, local, [=, this] {
+            m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(way.append);
+            Show(local, way);
         });
     };
-    if ((m_inMammography || option != roShowWhileRetrieving) && !m_parts.local->AreTheirsHere(studies))
+    if ((way.inMammography || option != roShowWhileRetrieving) && !m_parts.local->AreTheirsHere(studies))
         return;
-    if (option == roShowAfterRetrieval && !append) m_parts.viewer->ClearViewer();
-    if (m_inMammography && option != roJustRetrieve)  // it wants whole studies
+    if (option == roShowAfterRetrieval && !way.append) m_parts.viewer->ClearViewer();
+    if (way.inMammography && option != roJustRetrieve)  // it wants whole studies
         return m_parts.local->FetchAll(studies, [this, studies, open](const QStringList& problems) {
             if (!problems.isEmpty())
                 ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ImagesMissing),
@@ -187,13 +187,13 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, bool append) {
     }
     const auto show = [=, this] {
         m_parts.list->TickAll(false);
-        WhenStillWanted(number, studies, append, [=, this] { Show(shown, append); });
+        WhenStillWanted(way, studies, [=, this] { Show(shown, way); });
         if (theirs.size() < studies.size())
             m_parts.local->AreTheirsHere(studies);  // says that others are seen
     };
     const auto showJoined = [=, this] {
         const TArrStudyInfo local = m_parts.local->Rows(studies);
-        WhenStillWanted(number, local, append, [=, this] { Show(local, append); });
+        WhenStillWanted(way, local, [=, this] { Show(local, way); });
     };
     m_parts.local->FetchBeside(theirs, show, showJoined);
 }

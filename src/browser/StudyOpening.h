@@ -32,19 +32,21 @@ public:
     void ForgetLastOpened() { FFirstSelected.clear(); }
 
 private:
-    bool ConfirmTransferSyntaxes();
-    void OpenLocal(const TArrStudyInfo& studies, bool append);
-    void OpenFromFolder(const TArrStudyInfo& studies, bool append);
-    void OpenFromNetwork(const TArrStudyInfo& studies, bool append);
+    struct Way {
+        bool append, inMammography;
+        int number;  ///< while it is that of the last opening, this one is wanted
+    };
     void Open(bool append, bool inMammography);
-    void Show(TArrStudyInfo studies, bool append);
-    void WhenStillWanted(int number, const TArrStudyInfo& studies, bool append,
-                         const std::function<void()>& open);
+    bool ConfirmTransferSyntaxes();
+    void OpenLocal(const TArrStudyInfo& studies, const Way& way);
+    void OpenFromFolder(const TArrStudyInfo& studies, const Way& way);
+    void OpenFromNetwork(const TArrStudyInfo& studies, const Way& way);
+    void Show(TArrStudyInfo studies, const Way& way);
+    void WhenStillWanted(const Way& way, const TArrStudyInfo& studies, const std::function<void()>& open);
 
     const BrowserParts& m_parts;
     OpeningQueue m_queue;
     MammographyProgram m_mammography;
-    bool m_inMammography = false;  ///< the opening under way goes there
     QString FFirstSelected;
     int FOpeningNumber = 0;
 };
