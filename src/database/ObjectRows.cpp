@@ -92,24 +92,32 @@ struct StudyMarks {
     bool isKnown = false, read = false, locked = false;
     QString registered;
     int patient = -1;
+    qint64 place = 0;  // among the rows: in which order studies came
 };
 
 StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     StudyMarks marks;
-    Query query(file, "SELECT read, locked, created_time, local_patient_id FROM study WHERE study_iuid = ?");
+    Query query(file,
+                "SELECT read, locked, created_time, local_patient_id, rowid FROM study WHERE study_iuid = ?");
     query << study;
     marks.isKnown = query.next();
-    if (marks.isKnown) query >> marks.read >> marks.locked >> marks.registered >> marks.patient;
+    if (marks.isKnown)
+        query >> marks.read >> marks.locked >> marks.registered >> marks.patient >> marks.place;
     return marks;
 }
 
-// Without a date the new one stays.
+// Without a date the new one stays, and without a place, too. Another study that was written anew can have
+// taken the place meanwhile.
 void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) {
     if (!marks.isKnown) return;
     (Query(file,
-           "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3) "
-           "WHERE study_iuid = ?4")
-     << marks.read << marks.locked << marks.registered << study)
+           "UPDATE study SET rowid = (SELECT max(rowid) + 1 FROM study) WHERE rowid = ? AND study_iuid <> ?")
+     << marks.place << study)
+        .run();
+    (Query(file,
+           "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3), "
+           "rowid = iif(?5 = 0, rowid, ?5) WHERE study_iuid = ?4")
+     << marks.read << marks.locked << marks.registered << study << marks.place)
         .run();
 }
 

@@ -5,6 +5,7 @@
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteConnection.h"
+#include "dicom/Uids.h"
 
 // What people type becomes LIKE patterns; every value is bound. An empty pattern stands for "anything".
 
@@ -60,6 +61,36 @@ QString jsonList(const QStringList& values) {
     return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 
+// Captures, documents and all else that is made here have their day from this computer's clock.
+bool isOfDevice(DatabaseFile& file, const QString& study) {
+    if (IsOwnUID(study)) return false;
+    Query image(file,
+                "SELECT 1 FROM image JOIN series USING (series_iuid) WHERE study_iuid = ? "
+                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "
+                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "
+                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "
+                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' LIMIT 1");
+    image << study;
+    return image.next();
+}
+
+// The newest day that does not stand on this computer's clock alone: a device has given it, or, where none
+// has given any, seven later ones have brought studies. "yyyy-mm-dd", empty when there is none.
+QString confirmedDay(DatabaseFile& file) {
+    QString study, day;
+    Query dated(file,
+                "SELECT study_iuid, study_date FROM study WHERE study_date <= created_time "
+                "ORDER BY study_date DESC");
+    while (dated.next()) {
+        dated >> study >> day;
+        if (isOfDevice(file, study)) return day;
+    }
+    Query used(file,
+               "SELECT DISTINCT date(created_time) AS day FROM study "
+               "WHERE created_time < date('now', '+2 days') ORDER BY day DESC LIMIT 1 OFFSET 7");
+    return used.next() ? (used >> day, day) : QString();
+}
+
 }  // namespace
 
 void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
@@ -87,13 +118,16 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
     return query.texts();
 }
 
-// Clocks go wrong, and what they have written stays: a study was received no earlier than those entered
-// before it, and today is no later than the newest of them.
+// Clocks go wrong, and what they have written stays. A study whose date of registration lies in the future,
+// or before that of an earlier row, came no later than the next one; and none came before it was made.
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
     Query query(File(),
                 "SELECT study_iuid FROM (SELECT study_iuid, locked, "
-                "max(created_time) OVER (ORDER BY rowid) AS received FROM study) WHERE locked = 0 AND "
-                "received < date((SELECT min(datetime('now'), max(created_time)) FROM study), ?)");
-    query << QStringLiteral("-%1 day").arg(NumberOfDays);
+                "iif(study_date <= date('now'), study_date, '') AS made, "
+                "min(iif(created_time = latest, latest, NULL)) OVER (ORDER BY place DESC) AS received "
+                "FROM (SELECT *, rowid AS place, max(iif(created_time < date('now', '+2 days'), "
+                "created_time, '')) OVER (ORDER BY rowid) AS latest FROM study)) "
+                "WHERE locked = 0 AND max(made, received) < date(min(date('now'), ?), ?)");
+    query << confirmedDay(File()) << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }
