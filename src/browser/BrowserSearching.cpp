@@ -8,6 +8,7 @@
 #include "browser/BrowserPages.h"
 #include "browser/BrowserStatusBar.h"
 #include "browser/BrowserTexts.h"
+#include "browser/LocalStudies.h"
 #include "browser/ProgressPanel.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/dialogs/Questions.h"
