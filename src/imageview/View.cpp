@@ -10,7 +10,6 @@
 #include "dicom/DcmHdrObj.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/FrameSource.h"
-#include "imageview/SelectedImages.h"
 #include "imageview/TileGrid.h"
 #include "imageview/ViewMarking.h"
 #include "picture/DisplayState.h"
@@ -324,11 +323,6 @@ void TdView::ActivateFirstChildView() {
 
 void TdView::DisableTileViewFrames() {
     if (m_tiles) m_tiles->Activate(nullptr);
-}
-
-void TdView::SetSelectedTileViewsSelectBox() {
-    for (TdView* tile : Tiles())
-        if (tile->FSelectedImages) tile->SetShowSelectBox(tile->FSelectedImages->Contains(tile->m_key));
 }
 
 // --- documents

@@ -106,10 +106,10 @@ public:
     /// @{
     int Tool() const { return m_toolNumber; }
     int OldTool() const { return m_oldTool; }
-    void Set_DCMtool(int number);
-    void CancelTool();         ///< Escape: a half-made gesture leaves nothing
-    void SetCursor(int slot);  ///< of the cursor table, Cursors.h; the arrow without an image
-    void SetToolCursor();      ///< the one that belongs to the tool
+    void Set_DCMtool(int number);  ///< tiles get it with the settings of the tools
+    void CancelTool();             ///< Escape: a half-made gesture leaves nothing
+    void SetCursor(int slot);      ///< of the cursor table, Cursors.h; the arrow without an image
+    void SetToolCursor();          ///< the one that belongs to the tool
     /// @}
 
     /// @name Tiles
@@ -126,7 +126,6 @@ public:
     void DisableTileViewFrames();
     bool isTileView() const { return m_parentView != nullptr; }
     TdView* ParentView() const { return m_parentView; }
-    void SetSelectedTileViewsSelectBox();
     /// @}
 
     /// @name Frame, selection and marks of the view itself
@@ -242,7 +241,7 @@ private:
     TdView* m_parentView = nullptr;
     DocumentPanel* m_document = nullptr;
     QTimer* m_lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
-    bool m_active = false, m_selectBox = false, m_synchronized = false;
+    bool m_active = false, m_synchronized = false;
     bool m_sidebarsLocked = false;
     QPoint m_pointer;
     quint64 m_figureBefore = 0;  ///< the newest measurement when the button went down last

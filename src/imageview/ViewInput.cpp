@@ -108,7 +108,7 @@ ViewState TdView::paintedState() const {
     ViewState state = State();
     state.marks = m_marking->Snapshot();
     state.tool = m_toolNumber;
-    state.selectBox = m_selectBox;
+    state.selectBox = FShowSelectBox;
     state.synchronized = m_synchronized;
     return state;
 }
@@ -133,7 +133,7 @@ QRect TdView::selectBoxRect() const {
 }
 
 bool TdView::isInSelectBox(QPoint screen) const {
-    return m_selectBox && State().image && !m_tiles &&
+    return FShowSelectBox && State().image && !m_tiles &&
            selectBoxRect().contains((QPointF(screen) / devicePixelRatioF()).toPoint());
 }
 
@@ -141,7 +141,7 @@ void TdView::paintFrame(QPainter& painter) const {
     const double ratio = devicePixelRatioF();
     painter.save();
     painter.scale(ratio, ratio);
-    if (m_selectBox && State().image && !m_tiles) {
+    if (FShowSelectBox && State().image && !m_tiles) {
         const QRect box = selectBoxRect();
         const bool selected = FSelectedImages && FSelectedImages->Contains(m_key);
         painter.setPen(BoxColor);
@@ -159,7 +159,7 @@ void TdView::paintFrame(QPainter& painter) const {
     }
     if (m_synchronized && State().image && !m_tiles) {
         const int right =
-            int(State().client.width() / ratio) - (m_selectBox ? selectBoxSize + 6 : selectBoxMargin);
+            int(State().client.width() / ratio) - (FShowSelectBox ? selectBoxSize + 6 : selectBoxMargin);
         painter.drawPixmap(right - chainSize, selectBoxMargin,
                            NyIconPixmap("sync", chainSize, ActiveColor, ratio));
     }
@@ -181,7 +181,6 @@ void TdView::SetActive(bool on) {
 
 void TdView::SetShowSelectBox(bool show) {
     FShowSelectBox = show;
-    m_selectBox = show;
     update();
 }
 
@@ -349,6 +348,8 @@ void TdView::Set_DCMtool(int number) {
     SetToolCursor();
     for (TdView* tile : Tiles()) {
         tile->FPointToLineMode = FPointToLineMode;
+        tile->FShortZoomFactor = FShortZoomFactor;
+        tile->FUseScrollZoom = FUseScrollZoom;
         tile->Set_DCMtool(number);
     }
     update();

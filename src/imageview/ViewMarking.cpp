@@ -246,10 +246,12 @@ void ViewMarking::TakeScoutLines(const ViewMarking& parent) {
 void ViewMarking::SetScoutLineMode(TScoutLineMode mode) {
     m_view.FScoutLineMode = mode;
     Invalidate();
+    for (TdView* tile : m_view.Tiles()) tile->Marking().SetScoutLineMode(mode);
 }
 
 void ViewMarking::SetScoutLineThickness(int pixels) {
     if (pixels <= 0) return;
     m_view.FScoutLineThickness = pixels;
     Invalidate();
+    for (TdView* tile : m_view.Tiles()) tile->Marking().SetScoutLineThickness(pixels);
 }

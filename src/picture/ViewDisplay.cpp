@@ -106,6 +106,7 @@ void ViewDisplay::SetParts(const QList<ViewDisplay*>& parts, QSize grid) {
         state.showTexts = m_state.showTexts;
         state.showOverlay = m_state.showOverlay;
         state.showShutters = m_state.showShutters;
+        state.showRuler = m_state.showRuler;
         state.cineTexts = m_state.cineTexts;
     }
 }

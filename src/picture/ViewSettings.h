@@ -32,7 +32,7 @@ struct ViewSettings {
     bool FForcePSScaleToFit = true;
 
     bool FPointToLineMode = false;  ///< tool 23 measures from a point
-    bool FShowSelectBox = true;
+    bool FShowSelectBox = false;
     bool FCineModeActive = false;
 
     TScoutLineMode FScoutLineMode = slBoth;

@@ -223,7 +223,8 @@ void StudyDisplay::SetTimersEnabled(bool on) {
 }
 
 QString StudyDisplay::reasonForNoImages() const {
-    return Archive::Instance().NumberOfFiles(mainStudy()) > 0 && !IsArriving(mainStudy())
+    const bool isOnDisc = !m_parts.studies.Source(m_parts.studies.IndexOf(mainStudy()))->CanStore();
+    return (isOnDisc || Archive::Instance().NumberOfFiles(mainStudy()) > 0) && !IsArriving(mainStudy())
                ? TNyLocalize::Localize("NothingToShow", "This study holds nothing that can be shown here.")
                : TNyLocalize::Localize("NoImagesYet", "No images of this study have arrived yet.");
 }

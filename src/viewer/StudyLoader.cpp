@@ -158,7 +158,8 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
 
 void StudyLoader::updateViewsOf(const QString& studyUid) {
     for (TdView* view : m_views.VisibleViews())
-        if (view->DicomData().SUID == studyUid) view->UpdateView();
+        for (TdView* part : QList{view} + view->Tiles())
+            if (part->DicomData().SUID == studyUid) part->UpdateView();
 }
 
 // Returns whether a series has got windows, turns or the like that it had none of before.

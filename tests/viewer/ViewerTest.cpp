@@ -178,8 +178,12 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
     const auto show = [&](int image) { return Parts().placement.ShowSeriesImage(view, image) && Painted(); };
     for (int image = ct.slices - 1; image >= 0; --image) ASSERT_TRUE(show(image));
     ct.patientName = "Right^Name";
-    for (const QString& file : ct.write(installation.path("corrected"))) ASSERT_TRUE(replaceStored(file, ct));
-    form->UpdateTimerTimer();
+    const auto correct = [&] {
+        for (const QString& file : ct.write(installation.path("corrected")))
+            ASSERT_TRUE(replaceStored(file, ct));
+        form->UpdateTimerTimer();
+    };
+    correct();
     EXPECT_TRUE(tabs()->tabToolTip(0).startsWith("Right, Name")) << tabs()->tabToolTip(0).toStdString();
     EXPECT_TRUE(Until([&] { return view->DicomData().PatientName == ct.patientName; }));
     for (int image = 0; image < ct.slices; ++image) {
@@ -187,6 +191,13 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
         EXPECT_EQ(view->DicomData().PatientName.toStdString(), "Right^Name") << "image " << image;
         EXPECT_FALSE(ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers);
     }
+    ASSERT_TRUE(show(0));
+    view->SetTiling(2, 1);
+    ASSERT_TRUE(Until([&] { return view->Tiles().last()->HasImage(); }));
+    ct.patientName = "Married^Name";
+    correct();
+    for (const TdView* tile : view->Tiles())
+        EXPECT_TRUE(Until([&] { return tile->DicomData().PatientName == ct.patientName; }));
 }
 
 TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
@@ -380,6 +391,16 @@ TEST_F(Viewer, OpensFilesWithoutDatabase) {
     Open({study});
     EXPECT_EQ(form->GetActViewer()->DicomData().SopInstUID, ct.sopInstanceUid(0));
     EXPECT_FALSE(Parts().studies.Source(0)->CanStore());
+
+    study.Series[0].Images.resize(1);
+    study.Series[0].Images[0].SopClassUID = "1.2.840.10008.5.1.4.1.1.9.1.1";  // an ECG
+    form->ShowStudies({study}, false);
+    EXPECT_TRUE(Until([&] {
+        const QList<QLabel*> texts = Parts().views.findChildren<QLabel*>();
+        return std::any_of(texts.begin(), texts.end(), [](const QLabel* text) {
+            return text->isVisible() && text->text().contains("nothing that can be shown");
+        });
+    }));
 }
 
 TEST_F(Viewer, NamesStatesOfOtherMakersThatAreNotShown) {

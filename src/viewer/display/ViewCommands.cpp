@@ -199,8 +199,10 @@ void ViewCommands::addResets(CommandTable& commands) {
                       [this] {
                           TdView* view = m_views.ActiveView();
                           clearPresentationState(*view);
-                          for (TdView* part : QList{view} + view->Tiles()) part->Display().SetWindows({});
-                          view->UpdateView();
+                          for (TdView* part : QList{view} + view->Tiles()) {
+                              part->Display().SetWindows({});
+                              part->UpdateView();
+                          }
                       },
                   .enabled = possible});
     commands.Add({.names = {"Rcksetzen1", "actReset", "ResetBtn"},

@@ -43,6 +43,11 @@ bool WindowLevels::suits(const WindowPreset& preset) const {
                                 !WindowPresets::IsBuiltIn(preset));
 }
 
+ViewDisplay& WindowLevels::meant() const {
+    TdView* view = m_views.ActiveView();
+    return (view->Display().Scope() == 1 ? view->GetActiveView() : view)->Display();
+}
+
 void WindowLevels::enablePresets() {
     for (QAction* action : WindowLevelPopup->actions())
         if (action->property(isPreset).toBool() && !action->isSeparator())
@@ -70,7 +75,7 @@ void WindowLevels::addCommands(CommandTable& commands) {
                   .menu = menu,
                   .run =
                       [this] {
-                          m_views.ActiveView()->Display().ResetWindowValues();
+                          meant().ResetWindowValues();
                           RefreshOtherViews(m_views, *m_views.ActiveView()->GetActiveView());
                       },
                   .enabled = possible});
@@ -112,18 +117,17 @@ bool WindowLevels::ApplyWindowPreset(int index) {
         return false;
     }
     if (!suits(presets[index])) return false;
-    TdView *whole = m_views.ActiveView(), *image = whole->GetActiveView();
-    const bool forImage = whole->Display().Scope() == 1;
-    (forImage ? image : whole)->Display().SetWindow(values->width, values->center);
-    if (!forImage) whole->FUseLastWindowValues = true;
-    RefreshOtherViews(m_views, *image);
+    TdView* whole = m_views.ActiveView();
+    meant().SetWindow(values->width, values->center);
+    if (whole->Display().Scope() == 0) whole->FUseLastWindowValues = true;
+    RefreshOtherViews(m_views, *whole->GetActiveView());
     return true;
 }
 
 void WindowLevels::autoContrast() {
     const TdView* view = m_views.ActiveView()->GetActiveView();
     const GreyWindow found = ComputedWindow(*view->State().image->frame, view->State().grey, true);
-    m_views.ActiveView()->Display().SetWindow(found.width, found.center);
+    meant().SetWindow(found.width, found.center);
     RefreshOtherViews(m_views, *view);
 }
 

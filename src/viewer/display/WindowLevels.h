@@ -10,6 +10,7 @@ class QMenu;
 class TNyForm;
 class TWinSettingsDialog;
 class ToolSet;
+class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
@@ -29,6 +30,7 @@ private:
     void addCommands(CommandTable& commands);
     bool hasGreyPicture() const;
     bool suits(const WindowPreset& preset) const;
+    ViewDisplay& meant() const;  ///< the active view's, or with scope "Image" that of its active tile
     void enablePresets();
     void autoContrast();
     void editPresets();

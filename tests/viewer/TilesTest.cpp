@@ -1,0 +1,99 @@
+// A view with several images: each of them does what a view with one image does.
+#include <QMenu>
+#include <QTest>
+
+#include "ViewerInstallation.h"
+#include "imageview/ReadingData.h"
+#include "imageview/ViewMarking.h"
+#include "ui/CommandTable.h"
+
+namespace {
+
+class Tiles : public ViewerInstallation {
+protected:
+    void OpenInTiles() {
+        Import(ct);
+        Settings().ShowRuler = false;
+        Open({Row(ct.studyUid)});
+        run("N2X21");
+        ASSERT_TRUE(AllPainted());
+    }
+    bool AllPainted() {
+        return Until([this] {
+            const QList<TdView*> all = tiles();
+            return std::all_of(all.begin(), all.end(),
+                               [](const TdView* tile) { return tile->HasImage() && !tile->IsLoading(); });
+        });
+    }
+    QList<TdView*> tiles() { return form->GetActViewer()->Tiles(); }
+    void run(const char* command) {
+        QAction* action = Parts().commands.Find(command);
+        ASSERT_TRUE(action) << command;
+        Parts().commands.Refresh();
+        ASSERT_TRUE(action->isEnabled()) << command;
+        action->trigger();
+    }
+
+    Phantom ct{Phantom::CT};
+};
+
+}  // namespace
+
+TEST_F(Tiles, ShowWhichImagesAreMarkedAndTakeTheClicks) {
+    OpenInTiles();
+    const auto clickBox = [&](int tile, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::mouseClick(tiles()[tile], Qt::LeftButton, modifiers, {tiles()[tile]->width() - 12, 12});
+    };
+    const auto marked = [&] {
+        QList<bool> red;
+        for (TdView* tile : tiles())
+            red << (tile->grab().toImage().pixelColor(tile->width() - 17, 16) == QColor(Qt::red));
+        return red;
+    };
+    EXPECT_EQ(marked(), QList({false, false, false, false}));
+    clickBox(1);
+    EXPECT_EQ(marked(), QList({false, true, false, false}));
+    clickBox(3, Qt::ShiftModifier);
+    EXPECT_EQ(marked(), QList({false, true, true, true}));
+    EXPECT_EQ(Parts().data.selected.Keys().size(), 3);
+}
+
+TEST_F(Tiles, FollowWhatIsChosenForTheView) {
+    OpenInTiles();
+    TdView* last = tiles().last();
+    EXPECT_FALSE(last->State().showRuler);
+    run("actMagnifierMenuMagn6x");
+    const int before = last->Display().ImageZoomPct();
+    QTest::mousePress(last, Qt::LeftButton, {}, {50, 50});
+    EXPECT_EQ(last->Display().ImageZoomPct(), std::min(6 * before, 2000));
+    QTest::mouseRelease(last, Qt::LeftButton, {}, {50, 50});
+    run("btnScrollZoom");
+    EXPECT_TRUE(last->FUseScrollZoom);
+    run("ModePlane2");
+    run("LineThickness4");
+    EXPECT_EQ(last->Marking().Snapshot()->scoutMode, slPlaneIntersection);
+    EXPECT_EQ(last->Marking().Snapshot()->scoutThickness, 4);
+}
+
+TEST_F(Tiles, AWindowForOneImageLeavesTheOthersAlone) {
+    OpenInTiles();
+    const auto widths = [this] {
+        QList<double> widths;
+        for (const TdView* tile : tiles()) widths << tile->Display().WindowWidth();
+        return widths;
+    };
+    const double own = ct.windowWidth;
+    for (QAction* preset : Parts().commands.Menu("WindowLevelPopup")->actions())
+        if (preset->text().startsWith("Lung")) preset->trigger();
+    EXPECT_EQ(widths(), QList<double>(4, 1400));
+    run("Image4");
+    QTest::mouseClick(tiles()[1], Qt::LeftButton, {}, {50, 50});
+    run("Item3");
+    EXPECT_EQ(widths(), QList<double>({1400, own, 1400, 1400}));
+    run("Item1");
+    EXPECT_NE(widths()[1], own) << "auto contrast";
+    EXPECT_EQ(widths().count(1400), 3);
+
+    run("ClearPresentationState1");
+    EXPECT_TRUE(Until([&] { return widths() == QList<double>(4, own); })) << "at once";
+}
