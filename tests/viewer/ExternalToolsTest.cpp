@@ -1,6 +1,7 @@
 // Outside programs in the viewer's menu, and the button that repeats the last one.
 #include <QDir>
 #include <QMenu>
+#include <QTest>
 
 #include "ViewerInstallation.h"
 #include "core/Files.h"
@@ -8,6 +9,7 @@
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
+#include "viewer/ActiveView.h"
 
 namespace {
 
@@ -21,7 +23,7 @@ protected:
         TExtToolConfig call, job, absent;
         call.FName = "Call";
         call.FTransferType = ApplicationCall;
-        call.ExternalCall = script + " call @PatientID";
+        call.ExternalCall = script + " call @SOPInstanceUID";
         job.FName = "Job";
         job.FTransferLevel = TL_Study;
         job.Target = installation.path("jobs");
@@ -68,8 +70,20 @@ TEST_F(ExternalToolsTest, GetTheImagesOnTheScreen) {
 
     // As after a new start.
     MakeWindow();
+    QAction* button = Parts().commands.Find("PostProcBtn");
+    EXPECT_NE(Parts().commands.Hint(button), "Job");
     Open({study});
-    Parts().commands.Find("PostProcBtn")->trigger();
+    EXPECT_EQ(Parts().commands.Hint(button), "Job") << "the button says what it starts";
+    button->trigger();
     EXPECT_TRUE(Until([this] { return Called().value(1) == "job"; }));
+
+    TdView* view = Parts().active.View();
+    view->SetTiling(2, 1);
+    TdView* second = view->Tiles()[1];
+    ASSERT_TRUE(Until([&] { return second->HasImage(); }));
+    QTest::mouseClick(second, Qt::LeftButton, {}, {50, 50});
+    Entry("Call")->trigger();
+    EXPECT_TRUE(Until([&] { return Called().value(2) == "call " + second->DicomData().SopInstUID; }))
+        << "of several images in the view the one with the frame";
     EXPECT_EQ(answers.Details(), QStringList());
 }

@@ -140,8 +140,8 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
         EXPECT_TRUE(Until([&] { return Parts().created.Files().size() == before + 1; }));
     };
     capture(ida, "CreatenewSecCapseries1");
-    capture(ole, "AppendtoexistingSecCapseries1");
-    capture(ida, "AppendtoexistingSecCapseries1");
+    capture(ole, "SecCapBtn");
+    capture(ida, "SecCapBtn");
     QSet<QString> series;
     for (const QString& file : Parts().created.Files()) {
         TdcmHdrObj object(file);
@@ -218,7 +218,14 @@ TEST_F(Output, AChangedHeaderValueReachesWhoeverKnowsIt) {
     EXPECT_EQ(Row(study.StudyInstanceUID).PatientName, "Holm^Ada");
     EXPECT_TRUE(Until([&] { return Parts().active.View()->DicomData().PatientName == "Holm^Ada"; }));
 
+    // Of several images in the view it is the one with the frame.
+    Parts().active.View()->SetTiling(2, 1);
+    TdView* second = Parts().active.View()->Tiles()[1];
+    ASSERT_TRUE(Until([&] { return second->HasImage(); }));
+    QTest::mouseClick(second, Qt::LeftButton, {}, {50, 50});
     constexpr TTagArray thickness{0x0018, 0x0050};
     EXPECT_FALSE(change("[SliceThickness]", "7").contains("all images"));
-    EXPECT_EQ(valuesOf(thickness).count("7"), 1);
+    const QStringList values = valuesOf(thickness);
+    EXPECT_EQ(values.count("7"), 1);
+    EXPECT_EQ(values.value(1), "7");
 }

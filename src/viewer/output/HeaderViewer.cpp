@@ -16,11 +16,12 @@ HeaderViewer::HeaderViewer(const ViewerParts& parts) : m_parts(parts) {
                         .icon = "tag",
                         .key = Qt::Key_H,
                         .run = [this] { Show(); },
-                        .enabled = [this] { return m_parts.active.View()->HasImage(); }});
+                        .enabled = [this] { return m_parts.active.View()->GetActiveView()->HasImage(); }});
 }
 
 void HeaderViewer::Show() {
-    const QString file = m_parts.active.View()->Filename(), box = Archive::Instance().Box().folder();
+    const QString file = m_parts.active.View()->GetActiveView()->Filename(),
+                  box = Archive::Instance().Box().folder();
     const bool isStored = !box.isEmpty() && file.startsWith(box);
     TDcmHeaderDumpForm form(&m_parts.window, isStored ? this : nullptr);
     form.ShowFile(file);

@@ -65,20 +65,20 @@ SecondaryCapture::SecondaryCapture(const ViewerParts& parts) : m_parts(parts) {
         const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
         return source && source->CanStore() && view->HasImage() && view->Display().State().picture;
     };
-    parts.commands.Add({.names = {"CreatenewSecCapseries1", "SecCapBtn"},
+    parts.commands.Add({.names = {"CreatenewSecCapseries1"},
                         .caption = "Create new SecCap series",
-                        .icon = "capture",
                         .menu = menu,
                         .key = QKeySequence("Shift+Space"),
                         .run = [this] { CreateSecCapImage(false); },
-                        .enabled = hasPicture,
-                        .shortCaption = "Capture"});
-    parts.commands.Add({.names = {"AppendtoexistingSecCapseries1"},
+                        .enabled = hasPicture});
+    parts.commands.Add({.names = {"AppendtoexistingSecCapseries1", "SecCapBtn"},
                         .caption = "Append to existing SecCap series",
+                        .icon = "capture",
                         .menu = menu,
                         .key = QKeySequence("Ctrl+Space"),
                         .run = [this] { CreateSecCapImage(true); },
-                        .enabled = hasPicture});
+                        .enabled = hasPicture,
+                        .shortCaption = "Capture"});
     connect(&parts.studies, &StudyModel::Opened, this, [this] { m_series.clear(); });
 }
 

@@ -76,7 +76,7 @@ void ExternalTools::UpdateEntries() {
 QString ExternalTools::Obstacle(const TExtToolConfig& config) const {
     if (FilesOf(config.FTransferLevel).isEmpty())
         return TNyLocalize::Localize("ToolNoImages", "No images are shown or selected.");
-    if (config.FTransferLevel == TL_ImageToJPEG && !m_parts.active.View()->HasImage())
+    if (config.FTransferLevel == TL_ImageToJPEG && !m_parts.active.View()->GetActiveView()->HasImage())
         return TNyLocalize::Localize("ToolNoPicture", "A report or document is no picture.");
     const QString program = QProcess::splitCommand(config.ExternalCall).value(0);
     const bool isStartedHere = config.FTransferType == ApplicationCall || !program.isEmpty();
@@ -88,7 +88,7 @@ QString ExternalTools::Obstacle(const TExtToolConfig& config) const {
 QStringList ExternalTools::FilesOf(TTransferLevel level) const {
     if (level == TL_Selection) return TickedFiles(m_parts).files;
     if (level == TL_Series || level == TL_Study) return ShownFiles(m_parts, level == TL_Study).files;
-    const QString file = m_parts.active.View()->Filename();
+    const QString file = m_parts.active.View()->GetActiveView()->Filename();
     return file.isEmpty() ? QStringList() : QStringList(file);
 }
 
@@ -96,7 +96,7 @@ void ExternalTools::CallExternalTool(const QString& name) {
     const TExtToolConfig* found = ExternalConfigSetup.GetConfig(name);
     if (!found) return;
     const TExtToolConfig config = *found;
-    const TdView* view = m_parts.active.View();
+    const TdView* view = m_parts.active.View()->GetActiveView();
     ToolTransfer transfer{.config = config,
                           .files = FilesOf(config.FTransferLevel),
                           .aeTitle = info().GetServerSettings()->AETitle,

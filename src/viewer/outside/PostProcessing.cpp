@@ -6,6 +6,7 @@
 #include "core/Config.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
+#include "viewer/StudyModel.h"
 
 namespace {
 
@@ -28,6 +29,10 @@ PostProcessing::PostProcessing(const ViewerParts& parts)
                                       .run = [this] { Run(); },
                                       .shortCaption = "Programs"})) {
     connect(PostProcPopup, &QMenu::triggered, this, &PostProcessing::TakeOver);
+    connect(&parts.studies, &StudyModel::Opened, this, [this] {
+        emit PostProcPopup->aboutToShow();  // programs that are not installed say so in their hint
+        if (const QAction* entry = Chosen(); entry && m_parts.commands.Hint(entry).isEmpty()) TakeOver(entry);
+    });
 }
 
 void PostProcessing::TakeOver(const QAction* entry) {
