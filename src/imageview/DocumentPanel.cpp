@@ -160,6 +160,13 @@ void DocumentPanel::showReport(const LoadedImage& document) {
     applyTextSize();
 }
 
+void DocumentPanel::CopyText() const {
+    const QTextCursor chosen = m_report->textCursor();
+    if (!chosen.hasSelection()) m_report->selectAll();
+    m_report->copy();
+    m_report->setTextCursor(chosen);
+}
+
 void DocumentPanel::SetTextSize(int points) {
     if (std::exchange(m_textSize, points) != points && m_report) applyTextSize();
 }

@@ -25,6 +25,7 @@ public:
 
     TPDFiumViewer* PdfiumViewer() const { return m_pdf; }  ///< null before the first PDF document
     QTextBrowser* HTMLview() const { return m_report; }    ///< null before the first report
+    void CopyText() const;                                 ///< of a report: what is marked, else all of it
     /// The report as it was loaded.
     QByteArray Content() const { return m_content; }
 

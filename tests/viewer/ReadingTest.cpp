@@ -959,6 +959,9 @@ TEST_F(Reading, WhatCannotBeDoneIsGreyed) {
     EXPECT_FALSE(form->Commands()->Find("LineBtn")->isEnabled());
     EXPECT_FALSE(form->Commands()->Find("CalibrateBtn")->isEnabled());
     EXPECT_TRUE(form->Commands()->Find("ScrollBtn")->isEnabled());
+    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});
+    key(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Findings") << "nothing is marked: all of it";
 }
 
 TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {

@@ -4,7 +4,6 @@
 #include <QGuiApplication>
 #include <QMenu>
 #include <QScrollBar>
-#include <QTextBrowser>
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -39,15 +38,9 @@ QPoint devicePoint(const TdView* view, QPointF position) {
 }
 
 void copyText(TdView* view, QPoint position) {
-    QTextBrowser* page = view->Document() ? view->Document()->HTMLview() : nullptr;
-    if (!page) return;
     QMenu menu;
-    menu.addAction(TNyLocalize::Localize("CopyText", "Copy Text to Clipboard"), page, [page] {
-        const QTextCursor chosen = page->textCursor();
-        if (!chosen.hasSelection()) page->selectAll();
-        page->copy();
-        page->setTextCursor(chosen);
-    });
+    menu.addAction(TNyLocalize::Localize("CopyText", "Copy Text to Clipboard"), view->Document(),
+                   &DocumentPanel::CopyText);
     menu.exec(position);
 }
 

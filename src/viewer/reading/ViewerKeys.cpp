@@ -6,7 +6,6 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QScrollBar>
-#include <QTextBrowser>
 #include <algorithm>
 #include <utility>
 
@@ -223,11 +222,11 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     return true;
 }
 
-// A PDF document scrolls and turns its pages by itself. What is marked in a report is copied as text.
+// A PDF document scrolls and turns its pages by itself. A report is copied as text.
 bool ViewerKeys::documentKey(const QKeyEvent& event) {
     TdView* view = m_parts.views.ActiveView();
     if (view->IsReportActive() && codeOf(event) == (int(Qt::CTRL) | Qt::Key_C)) {
-        view->Document()->HTMLview()->copy();
+        view->Document()->CopyText();
         return true;
     }
     if (!view->IsPDFViewerActive() || event.modifiers() & Qt::AltModifier) return false;
