@@ -70,6 +70,7 @@ TEST_F(CornerTextTemplates, Templates) {
         {"$SEQ_BEG([0054,0220],0)[0008,0104]$SEQ_END, $SEQ_BEG([0054,0222],0)[0008,0104]$SEQ_END",
          "medio-lateral, cleavage"},
         {"$SEQ_BEG([0054,0220],1)[0008,0104]$SEQ_END|", "|"},
+        {"$SEQ_BEG([0054,0220],0)[0008,0104] W {WINWIDTH}$SEQ_END C {WINCEN}", "medio-lateral W 400 C 40.5"},
         {"[0008,0060][0008,0060][0008,0060][0008,0060][0008,0060][0008,0060][0008,0060]",
          "CTCTCTCTCTCT[0008,0060]"},
     };

@@ -134,6 +134,12 @@ TEST(MeasurementStore, CopiesDoNotCoverTheirOriginalAndStayInTheImage) {
     store.Add(corner);
     EXPECT_EQ(ShiftDuplicateMeasurement(corner, store, image).points, (QList<QPointF>{{15, 25}, {20, 30}}));
 
+    for (const QPoint end : {QPoint(12, 5), QPoint(5, 12)}) {  // level, upright
+        const MeasurementEntry line = distanceEntry("2", 1, {5, 5}, end);
+        store.Add(line);
+        EXPECT_EQ(ShiftDuplicateMeasurement(line, store, image).points.first(), QPointF(15, 15));
+    }
+
     MeasurementEntry shutter = original;
     shutter.kind = Measurement::Shutter;
     store.Add(shutter);

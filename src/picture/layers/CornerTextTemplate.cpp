@@ -63,7 +63,6 @@ public:
     QString Segment(const QString& text) {
         QString result;
         int tags = 0;
-        bool width = false, center = false, zoom = false;
         for (qsizetype i = 0; i < text.size();) {
             const QStringView rest = QStringView(text).mid(i);
             if (rest.startsWith(SequenceBegin) && m_blocks < maxBlocks && m_base) {
@@ -75,16 +74,19 @@ public:
                     continue;
                 }
             }
-            if (Placeholder(text, i, "{WINWIDTH}", m_source.windowWidth, width, result) ||
-                Placeholder(text, i, "{WINCEN}", m_source.windowCenter, center, result) ||
-                Placeholder(text, i, "{ZOOMFACTOR}", m_source.zoom, zoom, result))
-                continue;
-            if (!Tag(m_source.header, text, i, tags, result)) result += text[i++];
+            if (!Filled(m_source.header, text, i, tags, result)) result += text[i++];
         }
         return result;
     }
 
 private:
+    bool Filled(const TdcmHdrObj* dataset, const QString& text, qsizetype& i, int& tags, QString& result) {
+        return Placeholder(text, i, "{WINWIDTH}", m_source.windowWidth, m_width, result) ||
+               Placeholder(text, i, "{WINCEN}", m_source.windowCenter, m_center, result) ||
+               Placeholder(text, i, "{ZOOMFACTOR}", m_source.zoom, m_zoom, result) ||
+               Tag(dataset, text, i, tags, result);
+    }
+
     static bool Placeholder(const QString& text, qsizetype& i, const char* name, double value, bool& used,
                             QString& result) {
         const QLatin1String mark(name);
@@ -114,7 +116,7 @@ private:
         QString result;
         int tags = 0;
         for (qsizetype i = 0; i < text.size();)
-            if (!Tag(m_base, text, i, tags, result)) result += text[i++];
+            if (!Filled(m_base, text, i, tags, result)) result += text[i++];
         return result;
     }
 
@@ -151,6 +153,7 @@ private:
     const CornerTextSource& m_source;
     const TdcmHdrObj* m_base;  // where the next block looks first
     int m_blocks = 0;
+    bool m_width = false, m_center = false, m_zoom = false;  ///< filled in already
 };
 
 bool holds(const QString& condition, const CornerTextSource& source) {

@@ -300,11 +300,14 @@ MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const Measure
         return points;
     };
     const QRectF whole(QPointF(0, 0), QSizeF(image));
-    const QRectF figure = QPolygonF(entry.points).boundingRect();
+    const auto isInside = [&](const QList<QPointF>& points) {
+        return std::all_of(points.begin(), points.end(),
+                           [&](QPointF point) { return whole.contains(point); });
+    };
     for (int step = 0; step <= std::max(image.width(), image.height()); step += 10)
         for (const QPointF direction : {QPointF(1, 1), QPointF(-1, -1), QPointF(1, -1), QPointF(-1, 1)}) {
             const QPointF way = step * direction;
-            if (!isFree(moved(way)) || (step > 0 && !whole.contains(figure.translated(way)))) continue;
+            if (!isFree(moved(way)) || (step > 0 && !isInside(moved(way)))) continue;
             entry.points = moved(way);
             return entry;
         }
