@@ -18,10 +18,6 @@ namespace {
 constexpr const char* secondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
 constexpr int highest12 = 4095;
 
-int bytesPerPixel(TSCType type) {
-    return type == SC_8bit ? 1 : type == SC_24bit ? 3 : 2;
-}
-
 int mean(QRgb pixel) {
     return (qRed(pixel) + qGreen(pixel) + qBlue(pixel)) / 3;
 }
@@ -50,6 +46,10 @@ void putPixel(TSCType type, QRgb pixel, char* target) {
 }
 
 }  // namespace
+
+int BytesPerPixel(TSCType type) {
+    return type == SC_8bit ? 1 : type == SC_24bit ? 3 : 2;
+}
 
 TdcmSCObj::TdcmSCObj() {
     Dataset.SetWriteWithPreamble(true);
@@ -100,7 +100,7 @@ bool TdcmSCObj::LoadImage(const QImage& picture, TSCType type) {
     InitializeDataset(type, "MONOCHROME1");
     if (picture.isNull()) return false;
     const QImage source = picture.convertToFormat(QImage::Format_RGB32);
-    const int size = bytesPerPixel(type);
+    const int size = BytesPerPixel(type);
     QByteArray pixels(qsizetype(source.width()) * source.height() * size, Qt::Uninitialized);
     char* target = pixels.data();
     for (int row = 0; row < source.height(); ++row) {
@@ -117,7 +117,7 @@ bool TdcmSCObj::LoadImage(const QString& fileName, TSCType type, int rows, int c
     if (extension == "BMP") return LoadImage(QImageReader(fileName, "bmp").read(), type);
     if (extension != "RAW" || rows <= 0 || columns <= 0) return false;
 
-    const qint64 length = qint64(rows) * columns * bytesPerPixel(type);
+    const qint64 length = qint64(rows) * columns * BytesPerPixel(type);
     QFile file(fileName);
     if (!file.open(QFile::ReadOnly) || file.size() < length) {
         TLogger::getInstance()->LogError(

@@ -8,6 +8,7 @@
 
 /// How the pixels of a new image are stored: grey in three depths, or colour.
 enum TSCType { SC_8bit, SC_12bit, SC_16bit, SC_24bit };
+int BytesPerPixel(TSCType type);
 
 /// Makes a secondary capture: an image object out of a picture or of raw pixels. Each LoadImage begins anew,
 /// with new UIDs: other elements are added after it.

@@ -98,10 +98,10 @@ void TRawImageForm::ForgetAllItems() {
 }
 
 bool TRawImageForm::ValidImageSettings(const QString& Filename) const {
-    constexpr int bits[] = {8, 12, 16, 24};
     const RawLayout layout = Layout();
     const QFileInfo file(Filename);
-    return file.isReadable() && file.size() >= qint64(layout.rows) * layout.columns * bits[layout.type] / 8;
+    return file.isReadable() &&
+           file.size() >= qint64(layout.rows) * layout.columns * BytesPerPixel(layout.type);
 }
 
 // ----------------------------------------------------------------------------------------------- progress

@@ -21,7 +21,7 @@ public:
 
     void SetFile(const QString& fileName);
     RawLayout Layout() const;
-    /// Whether the file is as long as the layout needs; bits of grey values with 12 are counted closely.
+    /// Whether the file is as long as the layout needs.
     bool ValidImageSettings(const QString& Filename) const;
 
     bool IsForAllItems() const;

@@ -9,6 +9,7 @@
 #include <QPdfWriter>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSpinBox>
 #include <QTabWidget>
 #include <QTest>
 #include <QToolButton>
@@ -285,6 +286,23 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
     EXPECT_EQ(photographs(), 0);
     EXPECT_TRUE(QDir(watched).isEmpty());
+}
+
+TEST_F(ImportFormTest, ARawFileIsCheckedAgainstItsSettings) {
+    const QString file = folder.path("scan.raw");
+    const auto open = [&](qsizetype bytes, int expected) {
+        WriteFile(file, QByteArray(bytes, 'x'));
+        answers.Use([](QDialog& settings) {
+            for (auto* side : settings.findChildren<QSpinBox*>()) side->setValue(10);
+            settings.findChild<QComboBox*>("cbPixPres")->setCurrentText("12bit grayscale");
+            return int(QDialog::Accepted);
+        });
+        Open({file}, expected);
+    };
+    open(199, 0);
+    EXPECT_TRUE(answers.Asked().last().contains("Wrong image settings"))
+        << answers.Asked().last().toStdString();
+    open(200, 1);  // two bytes for each pixel
 }
 
 TEST_F(ImportFormTest, ClosingAsksWhilePicturesAreLeft) {
