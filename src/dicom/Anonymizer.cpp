@@ -7,6 +7,7 @@
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/EncodedTexts.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
 
@@ -34,12 +35,14 @@ constexpr TTagArray goes[] = {Tag::InstitutionName,
                               Tag::InstitutionCodeSequence,
                               Tag::InstitutionalDepartmentName,
                               {0x0008, 0x0051},  // issuer of the accession number
+                              {0x0008, 0x0055},  // the station's name in the network
                               {0x0008, 0x1041},  // kind of department
                               Tag::StationName,
                               Tag::ReferringPhysiciansAddress,
                               Tag::ReferringPhysiciansTelephoneNumbers,
                               Tag::ReferringPhysicianIdentificationSequence,
-                              {0x0008, 0x009D},  // consulting physician
+                              {0x0008, 0x009C},  // consulting physician
+                              {0x0008, 0x009D},
                               Tag::PhysiciansOfRecordIdentificationSequence,
                               Tag::PerformingPhysicianIdentificationSequence,
                               Tag::PhysiciansReadingStudyIdentificationSequence,
@@ -187,6 +190,9 @@ QRegularExpression anyOf(const QStringList& patterns, const QString& before, con
 // An object of the file, opened when something in it changes.
 class Place {
 public:
+    /// The toolkit takes a sequence for mere bytes.
+    class Closed {};
+
     explicit Place(IDcmDataset& top) : m_dataset(&top) {}
     Place(Place& parent, TTagArray sequence, int item)
         : m_parent(&parent), m_sequence(sequence), m_item(item) {}
@@ -196,7 +202,7 @@ public:
         IDcmDataset* opened = nullptr;
         if (!m_parent->open().FindOrCreateSequenceItem(quint16(m_sequence.Group), quint16(m_sequence.Element),
                                                        opened, m_item))
-            throw Error("An item cannot be changed");
+            throw Closed();
         m_own.reset(opened);
         return *(m_dataset = opened);
     }
@@ -214,18 +220,49 @@ void remove(Place& place, TTagArray tag) {
         throw Error(QString::fromUtf16(place.open().GetLastError()));
 }
 
-void forgetPatient(const TdcmHdrObj& object, Place& place) {
-    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
-        const TTagArray tag = entry.Tag();
-        if (Anonymizer::TellsOfFormerPatient(tag, object.isSequenceItem())) {
-            remove(place, tag);
-            continue;
-        }
-        for (int number = 1; entry.sequence && number <= entry.sequence->ItemsCount(); ++number) {
+// A sequence in which nothing can be changed goes as a whole.
+template <class Change>
+void changeItems(const TdcmHdrObj& sequence, Place& place, const Change& change) {
+    const TTagArray tag = sequence.SequenceTag();
+    try {
+        for (int number = 1; number <= sequence.ItemsCount(); ++number) {
             Place item(place, tag, number - 1);
-            forgetPatient(*entry.sequence->GetSequenceItem(number), item);
+            change(*sequence.GetSequenceItem(number), item);
         }
+    } catch (const Place::Closed&) {
+        remove(place, tag);
     }
+}
+
+void forgetPatient(const TdcmHdrObj& object, Place& place) {
+    for (const TdcmHdrObj::Entry& entry : object.Entries())
+        if (Anonymizer::TellsOfFormerPatient(entry.Tag(), object.isSequenceItem()))
+            remove(place, entry.Tag());
+        else if (entry.sequence)
+            changeItems(*entry.sequence, place, forgetPatient);
+}
+
+bool holdsNumbers(IDcmDataset& object, quint16 group, quint16 element) {
+    const double* doubles;
+    const float* floats;
+    const quint16* words;
+    quint32 count;
+    return object.FindAndGetFloat64Array(group, element, doubles, count, false) ||
+           object.FindAndGetFloat32Array(group, element, floats, count, false) ||
+           object.FindAndGetUint16Array(group, element, words, count, false);
+}
+
+// A person's name, or a date that is no part of a number or UID. What has control characters is no text.
+bool tellsOfSomebody(const QString& text) {
+    static const QRegularExpression control(R"([^\P{Cc}\t\n\f\r\x1B])"),
+        told(R"(\p{L}{2}\^|\^\p{L}{2}|\p{L}\^\p{L}|)"
+             R"((?<!\d)(?<!\d\.)(?:19|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:\d\d){0,3}(?!\d))");
+    return !text.contains(control) && text.contains(told);
+}
+
+bool isDate(const QString& text) {
+    static const QRegularExpression form(R"(^\d{8}(\d\d){0,3}(\.\d+)?([+-]\d{4})?$)");
+    return text.contains(form) && dayOf(text).isValid();
 }
 
 }  // namespace
@@ -253,18 +290,18 @@ public:
             if (isRemoved(object, tag)) {
                 remove(place, tag);
             } else if (entry.sequence) {
-                for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
-                    Place item(place, tag, number - 1);
-                    Clean(*entry.sequence->GetSequenceItem(number), item);
-                }
+                changeItems(*entry.sequence, place,
+                            [this](const TdcmHdrObj& item, Place& inside) { Clean(item, inside); });
             } else if (tag.Group % 2) {
                 CleanOwn(*entry.tag, place);
             } else if (entry.tag->VrCode() == "UN") {
-                if (NamesPatient(QString::fromUtf8(entry.tag->Value()))) remove(place, tag);
+                CleanUnknown(*entry.tag, object.GetRootCharset(), place);
             } else {
                 const QString before = object.ReadTagValue(tag),
                               after = NewValue(tag, entry.tag->VrCode(), before);
-                if (after != before) Put(place, tag, after, object.GetRootCharset());
+                if (after == before) continue;
+                const QString set = object.GetRootCharset();
+                Put(place, tag, after, set.isEmpty() ? CharacterSetOfUnnamed(entry.tag->Value()) : set);
             }
         }
     }
@@ -302,16 +339,36 @@ private:
         return vr.isEncodedText() && !contains(isNoText, tag) ? WithoutNames(value) : value;
     }
 
+    static void PutOrRemove(Place& place, const TdcmTag& element, const QString& text) {
+        if (text.isEmpty() ||
+            !place.open().PutAndInsertAnsiString(quint16(element.Group()), quint16(element.Element()),
+                                                 text.toUtf8().constData(), true))
+            remove(place, {element.Group(), element.Element()});
+    }
+
     // This suite writes its texts in UTF-8 wherever it must not lose a letter.
     void CleanOwn(const TdcmTag& element, Place& place) const {
         const Vr vr = element.VrCode();
         if (vr.isBinary() && vr != "UN") return;
-        const QString before = QString::fromUtf8(element.Value());
+        const QString before = DecodeWithCharacterSet(element.Value(), "ISO_IR 192");
         const QString after = WithoutNames(before);
-        if (after != before &&
-            !place.open().PutAndInsertAnsiString(quint16(element.Group()), quint16(element.Element()),
-                                                 after.toUtf8().constData(), true))
-            remove(place, {element.Group(), element.Element()});
+        if (after != before) PutOrRemove(place, element, after);
+    }
+
+    // What the dictionary does not know is not known to be harmless, nor in which character set it is.
+    void CleanUnknown(const TdcmTag& element, const QString& characterSet, Place& place) const {
+        QByteArray bytes = element.Value();
+        while (bytes.endsWith('\0') || bytes.endsWith(' ')) bytes.chop(1);
+        const QStringList readings{QString::fromUtf8(bytes), QString::fromLatin1(bytes),
+                                   DecodeWithCharacterSet(bytes, characterSet)};
+        const auto any = [&](const auto& tells) {
+            return std::any_of(readings.begin(), readings.end(), tells);
+        };
+        const bool namesPatient = any([this](const QString& text) { return NamesPatient(text); });
+        if (!namesPatient && !any(tellsOfSomebody)) return;
+        if (holdsNumbers(place.open(), quint16(element.Group()), quint16(element.Element()))) return;
+        const bool isMoved = !namesPatient && isDate(readings.first());
+        PutOrRemove(place, element, isMoved ? moved(readings.first(), m_days) : QString());
     }
 
     const Anonymizer& m_rules;

@@ -13,7 +13,8 @@ class TdcmHdrObj;
 /// patient, the people and the institution, number and time of the study, comments, and private elements of
 /// other makers. UIDs, sex, age, descriptions, device data and all other times stay; all dates move by the
 /// same number of days, the study date to 1 January. In texts that stay, the patient's names and numbers are
-/// replaced. What is written into pixels stays, too.
+/// replaced. What is written into pixels stays, too. Elements that the dictionary does not know go when they
+/// seem to hold a name, or a date among other words.
 ///
 ///     Anonymizer anonymizer;
 ///     for (object of the study) anonymizer.Learn(object);

@@ -178,6 +178,11 @@ qint64 HeaderReader::ReadElement(TdcmHdrObj& target, const Element& element, Syn
         if (element.length == 0 || BeginsWithItem(element.value, syntax.bigEndian && element.vr == "SQ"))
             return ReadSequence(target, element, syntax, depth);
         vr = "UN";
+    } else if (vr == "UN" && element.length >= 8 && BeginsWithItem(element.value, false)) {
+        const qint64 end = ReadSequence(target, element, syntax, depth);
+        if (!m_stopped) return end;
+        m_stopped = false;
+        target.DeleteTag(element.tag);  // bytes that only begin like one
     }
 
     if (element.length > longestValue) {

@@ -117,6 +117,26 @@ TEST(Reader, FindsSequencesInEveryForm) {
     }
 }
 
+// Newer than the dictionary, in implicit files or written as "UN" by an archive.
+TEST(Reader, FindsSequencesThatItDoesNotKnow) {
+    const QByteArray element = DatasetBytes(DatasetBytes::Implicit).add(0x00080100, "SH", "A1").bytes(),
+                     item = DatasetBytes().item(quint32(element.size())).bytes();
+    for (const auto form : {DatasetBytes::Explicit, DatasetBytes::Implicit}) {
+        TdcmHdrObj header;
+        header.ReadBuffer(DatasetBytes(form)
+                              .add(0x00080060, "CS", "PT")
+                              .add(0x00189737, "UN", item + element)
+                              .add(0x00189738, "UN", item + "no element, only letters")
+                              .add(0x00209999, "LO", "behind")
+                              .bytes());
+        const TdcmHdrObj* found = header.GetSubSequenceItem({0x0018, 0x9737}, 1);
+        ASSERT_NE(found, nullptr) << form;
+        EXPECT_EQ(found->ReadTagValue(0x0008, 0x0100), "A1") << form;
+        EXPECT_TRUE(header.GetObject(0x0018, 0x9738).tag) << form;
+        EXPECT_EQ(header.ReadTagValue(0x0020, 0x9999), "behind") << form;
+    }
+}
+
 TEST(Reader, AnEmptySequenceDoesNotSwallowTheNextItem) {
     TdcmHdrObj header;
     header.ReadBuffer(DatasetBytes()

@@ -66,6 +66,65 @@ void addTraces(const QString& file) {
 
 }  // namespace
 
+// Newer elements, in implicit VR or as an archive writes them that does not know them, either.
+TEST(Pseudonyms, WhatNobodyKnowsNamesNobody) {
+    const TestInstallation installation;
+    const auto implicit = [](quint16 group, quint16 element, const QByteArray& value) {
+        const auto word = [](int number) { return QByteArray(1, char(number)) + char(number >> 8); };
+        return word(group) + word(element) + word(int(value.size())) + word(0) + value;
+    };
+    const QByteArray item =
+        implicit(0xFFFE, 0xE000,
+                 implicit(0x0008, 0x0080, "Northgate ") + implicit(0x0008, 0x0104, "Injection ") +
+                     implicit(0x0040, 0xA123, "Huber^Karl"));
+    const struct {
+        quint16 element;
+        QByteArray value, after;
+    } cases[] = {{0x1078, "20240131083000", "20240101083000"},  // an injection: PET values need it
+                 {0x9701, "20240130", "20231231"},
+                 {0x9424, "F\xFCr M\xFCller, L.", ""},
+                 {0x9917, QByteArray("F\u00FCr M\u00FCller "), ""},
+                 {0x991A, "done 20240131 ", ""},
+                 {0x9922, "Huber^Karl", ""},
+                 {0x9923, "Protocol 7", "Protocol 7"},
+                 {0x100B, "1.2.20240131.5", "1.2.20240131.5"},
+                 {0x9FF0, QByteArray("Huber^K\0\1\2", 10), QByteArray("Huber^K\0\1\2", 10)},
+                 {0x9FF1, item, ""}};
+    for (const bool isImplicit : {true, false}) {
+        Phantom phantom(Phantom::MR);
+        phantom.slices = 1;
+        const QString file = phantom.write(installation.path(QString::number(isImplicit))).first();
+        TdcmHdrObj header;
+        header.SetReadPixelData(true);
+        header.SetFileName(file);
+        header.DeleteTag({0x0008, 0x0005});  // many devices name none
+        header.AddTag({0x0010, 0x0010}, "M\xFCller^Lena");
+        header.AddTag({0x0008, 0x1030}, "F\xFCr M\xFCller");
+        for (const auto& one : cases) header.AddTag({0x0018, one.element}, one.value, "UN");
+        header.AddTag({0x0018, 0x9737}, item, "UN");
+        header.AddTag({0x0018, 0x9602}, "Huber^K@", "UN");  // a number, as the toolkit knows
+        header.SetWriteWithPreamble(true);
+        ASSERT_TRUE(header.WriteDCMHeader(file, true));
+        if (isImplicit) {
+            const DatasetPtr object = NewDataset();
+            ASSERT_TRUE(object->LoadFile(utf16(file)) && object->SaveFile(utf16(file), 0, 1, 3, 0, 0, 0));
+        }
+        Pseudonyms().Apply(file);
+
+        const TdcmHdrObj result(file);
+        EXPECT_EQ(result.ReadTagValue(0x0008, 0x1030), QString::fromUtf8("F\u00FCr ***")) << isImplicit;
+        for (const auto& one : cases)
+            EXPECT_EQ(result.ReadTagValueAsANSIString({0x0018, one.element}).trimmed(), one.after.trimmed())
+                << isImplicit << ' ' << std::hex << one.element;
+        EXPECT_TRUE(result.TagExists({0x0018, 0x9602})) << isImplicit;
+        const TdcmHdrObj* usage = result.GetSubSequenceItem({0x0018, 0x9737}, 1);
+        ASSERT_TRUE(usage) << isImplicit;
+        EXPECT_EQ(usage->ReadTagValue(0x0008, 0x0104), "Injection") << isImplicit;
+        EXPECT_FALSE(usage->TagExists({0x0008, 0x0080})) << isImplicit;
+        EXPECT_TRUE(usage->ReadTagValue(0x0040, 0xA123).startsWith("Anonymous^")) << isImplicit;
+    }
+}
+
 TEST(Pseudonyms, NothingNamesThePatientAnyMore) {
     const TestInstallation installation;
     Phantom phantom(Phantom::CT);
