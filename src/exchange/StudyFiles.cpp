@@ -94,6 +94,14 @@ QString MissingPart(const QString& file) {
     return QString::fromStdString(FileStructure::missingPart(file.toStdString()));
 }
 
+bool CopyForReaders(QFile& file, const QString& copy) {
+    if (!file.copy(copy)) return false;
+    const QFile::Permissions readers =
+        QFile::permissions(QFileInfo(copy).path()) & (QFile::ReadGroup | QFile::ReadOther);
+    QFile::setPermissions(copy, QFile::permissions(copy) | readers);
+    return true;
+}
+
 QStringList UnlistedFiles(const TSeriesInfo& series) {
     if (series.Images.isEmpty()) return {};
     QSet<QString> listed;

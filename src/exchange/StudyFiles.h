@@ -2,6 +2,7 @@
 
 #include "database/StudyInfo.h"
 
+class QFile;
 class QWidget;
 
 /// What leaves the house of ticked studies, whoever carries it: discs, mails, other programs.
@@ -22,6 +23,10 @@ void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QS
 /// Why an object cannot leave the house whole: its file is missing or cut off. Empty for all others. For a
 /// worker.
 QString MissingPart(const QString& file);
+
+/// Copies a stored object, which is its owner's alone: whoever may read the folder can read the copy. False
+/// when that fails; `file` says why. For a worker.
+bool CopyForReaders(QFile& file, const QString& copy);
 
 /// Objects of a series that lie in its folder without being registered; others can lie there, too. For a
 /// worker.

@@ -92,6 +92,7 @@ TEST_F(ToolHandOver, AnApplicationGetsThePresentImage) {
 
 TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
     const QStringList files = write("P 1");
+    for (const QString& file : files) QFile::setPermissions(file, QFile::ReadOwner);  // as stored ones are
     ToolTransfer request = transfer({files[0], files[1], files[2]});
     request.config.DICOMDIRShallBeWritten = true;
     // What lies there at the moment of the call.
@@ -104,6 +105,9 @@ TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
         EXPECT_TRUE(called().contains(name)) << name;
     EXPECT_FALSE(called().contains("DCM00004")) << "frames are one file";
     EXPECT_EQ(contentOf(folder + "/DCM00003"), contentOf(files[2]));
+    for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files))
+        EXPECT_TRUE(file.permission(QFile::ReadOther))
+            << "the tool has an account of its own: " << file.fileName().toStdString();
     const IniFile job(folder + ".job");
     EXPECT_EQ(job.ReadString("Job", "DataDirectory"), folder);
     EXPECT_EQ(job.ReadString("Job", "Execute"), '"' + tool + "\" --id \"P 1\" " + folder + '/');

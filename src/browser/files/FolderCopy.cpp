@@ -50,13 +50,9 @@ bool replaceFile(const QString& from, const QString& to) {
     }
 }
 
-// A stored image is its owner's alone. Whoever may read the folder may read what was copied into it.
 bool copyFile(const QString& from, const QString& to) {
-    const QString folder = QFileInfo(to).path();
-    if (!QDir().mkpath(folder) || !QFile::copy(from, to)) return false;
-    const QFile::Permissions readers = QFile::permissions(folder) & (QFile::ReadGroup | QFile::ReadOther);
-    QFile::setPermissions(to, QFile::permissions(to) | readers);
-    return true;
+    QFile file(from);
+    return QDir().mkpath(QFileInfo(to).path()) && CopyForReaders(file, to);
 }
 
 FolderCopy::Result copyFiles(const QList<FolderCopy::File>& files, bool replaces, FolderCopy::Result result,

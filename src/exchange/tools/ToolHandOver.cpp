@@ -13,6 +13,7 @@
 #include "core/Texts.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "exchange/StudyFiles.h"
 #include "picture/PictureFile.h"
 #include "platform/OutsideNames.h"
 #include "platform/Program.h"
@@ -89,7 +90,8 @@ void run(const QString& name, const QStringList& arguments) {
 
 void copy(const QString& from, const QString& to) {
     QFile file(from);
-    if (!file.copy(to)) throw Error("Writing failed for target " + to + " (" + file.errorString() + ')');
+    if (!CopyForReaders(file, to))
+        throw Error("Writing failed for target " + to + " (" + file.errorString() + ')');
 }
 
 /// The folder of one job below the target, and the job file beside it. Without that file the folder goes
