@@ -547,16 +547,17 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
                 return {.result = DiscOutcome::NotEmptied};
             return DiscProject(order, tell, *isCancelled).Create();
         },
-        [this, then, studies = m_studies->Studies(), files = FilesOf(order.studies)](const auto& outcome) {
+        [this, then, isLeaving = target != Target::Folder, studies = m_studies->Studies(),
+         files = FilesOf(order.studies)](const auto& outcome) {
             const auto end = [=, this] {
                 TellArrivedMeanwhile(this, studies, files);
                 then();
             };
-            ProjectEnded(outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), end);
+            ProjectEnded(outcome.ValueOr({DiscOutcome::FolderFailed, outcome.Problem()}), isLeaving, end);
         });
 }
 
-void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, const Then& then) {
+void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, bool isLeaving, const Then& then) {
     m_uses.clear();
     btnCancel->setEnabled(false);
     UnlockControls();
@@ -567,7 +568,18 @@ void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, const Then& then) {
     if (outcome.result == DiscOutcome::NotEmptied) Tell(Messages[CleaningFailed], StagingFolder());
     if (outcome.result == DiscOutcome::FolderFailed) Tell(Messages[FolderFailed], outcome.reason);
     if (!outcome.hasDirectory) Tell(Messages[NoDirectory]);
-    if (!outcome.notCopied.isEmpty()) Tell(Messages[NotCopied], affected(outcome.notCopied));
+    bool isWanted = outcome.result == DiscOutcome::Complete;
+    if (isLeaving && outcome.result == DiscOutcome::Faulty && !outcome.content.isEmpty())
+        isWanted = ShowMessage(this, {.text = TNyLocalize::Localize(
+                                          "DiscWithoutThem",
+                                          "Some images are missing or damaged. Do you want to create the "
+                                          "disc without them?"),
+                                      .details = affected(outcome.notCopied),
+                                      .type = QMessageBox::Warning,
+                                      .buttons = QMessageBox::Yes | QMessageBox::No,
+                                      .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+    else if (!outcome.notCopied.isEmpty())
+        Tell(Messages[NotCopied], affected(outcome.notCopied));
     if (!outcome.notListed.isEmpty()) Tell(Messages[NotInDirectory], affected(outcome.notListed));
     const auto name = [this](Text text, const QStringList& studies, QMessageBox::Icon type) {
         if (studies.isEmpty()) return;
@@ -576,7 +588,7 @@ void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, const Then& then) {
     };
     name(AlreadyThere, outcome.alreadyThere, QMessageBox::Information);
     name(ChangedSince, outcome.changedSince, QMessageBox::Warning);
-    if (outcome.result != DiscOutcome::Complete || outcome.isUnchanged) return m_burner->ReadMedium();
+    if (!isWanted || outcome.isUnchanged) return m_burner->ReadMedium();
     if (GetInfo()->GetCDBurnSettings()->ShowMediaContent) {
         TMediumContentForm content(this);
         content.PassCDContent(outcome.content, m_withPages->isChecked());

@@ -73,7 +73,8 @@ private:
     void TellOfRobot(const RobotClient::Answer& answer);
     /// Builds the project, then goes on when it is complete.
     void CreateProject(Target target, const QString& root, const Then& then);
-    void ProjectEnded(const DiscOutcome& outcome, const Then& then);
+    /// isLeaving: it goes onto a disc at once, perhaps without what could not be read.
+    void ProjectEnded(const DiscOutcome& outcome, bool isLeaving, const Then& then);
     bool ConfirmPatientData();
     bool ConfirmExtension(const QString& root, bool* isExtended);
     void Burn();

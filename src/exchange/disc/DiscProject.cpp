@@ -211,12 +211,16 @@ bool DiscProject::IsThere(const TStudyInfo& study) {
     return true;
 }
 
+void DiscProject::NeedRoom(qint64 size) const {
+    const QStorageInfo disc(m_work);
+    if (disc.bytesAvailable() >= 0 && disc.bytesAvailable() < size)
+        throw Error(m_order.root + ": " + QString::fromUtf8(std::strerror(ENOSPC)));
+}
+
 void DiscProject::PrepareFolders() {
     for (const char* folder : {"DICOM", "REPORTS"})
         if (!QDir().mkpath(m_work + folder)) throw Error(m_work + folder);
-    const QStorageInfo disc(m_work);
-    if (disc.bytesAvailable() >= 0 && disc.bytesAvailable() < m_order.size)
-        throw Error(m_order.root + ": " + QString::fromUtf8(std::strerror(ENOSPC)));
+    NeedRoom(m_order.size);
 
     m_directory->OnNotification = [](const QString& text) {
         TLogger::getInstance()->Log(LOG_BASIC, "DICOMDIR", text);
@@ -226,7 +230,6 @@ void DiscProject::PrepareFolders() {
         THeaderClass().DicomDir(m_order.root + "DICOMDIR", m_former);
     }
     if (!m_order.withPages) return;
-    if (!QDir().mkpath(m_work + "IHE_PDI")) throw Error(m_work + "IHE_PDI");
     const QList<DiscFile> files = DiscFiles(m_order.withViewer);
     const auto has = [&](const char* name) {
         return QFileInfo::exists(m_order.root + name) ||
@@ -236,9 +239,8 @@ void DiscProject::PrepareFolders() {
     m_pages =
         std::make_unique<THtmlPageClass>(THtmlPageClass::Disc{.banner = DiscBanner().size(),
                                                               .institution = m_order.institution,
-                                                              .viewer = has("Pellam")       ? "Pellam"
-                                                                        : has("Pellam.exe") ? "Pellam.exe"
-                                                                                            : "",
+                                                              .hasViewer = has("Pellam") || has("Pellam.exe"),
+                                                              .isForWindows = has("Pellam.exe"),
                                                               .hasManual = has("MANUAL.PDF"),
                                                               .hasReadme = has("README.TXT")},
                                          m_order.isExtended ? m_order.root : QString());
@@ -246,7 +248,12 @@ void DiscProject::PrepareFolders() {
 
 void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient) {
     if (m_pages) {
-        if (isNewPatient) m_pages->AddPatient2Index(ShownName(study.PatientName), study.PatientBD);
+        if (isNewPatient) {
+            const bool isKnown =
+                std::any_of(m_former.cbegin(), m_former.cend(),
+                            [&](const TStudyInfo& other) { return isSamePatient(study, other); });
+            m_pages->AddPatient2Index(ShownName(study.PatientName), study.PatientBD, isKnown);
+        }
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);
     }
     AddPresentationStates(study, folder);
@@ -378,6 +385,7 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         header.ReadDCMHeader(target);
     } else if (!QFile::copy(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
         QFile::remove(target);
+        NeedRoom(QFileInfo(source).size());  // else this object alone is left out
         return;
     }
     List(header, path, modality);
@@ -422,10 +430,10 @@ void DiscProject::AddDiscFiles() {
         TLogger::getInstance()->LogError(Folders::discFiles() + "Pellam not found.", logSource);
     if (m_order.withAutorun && QFile::exists(m_work + "Pellam.exe"))  // only Windows reads it
         WriteFile(m_work + "autorun.inf", "[autorun]\r\nopen=Pellam.exe\r\n");
-    if (!m_pages) return;
-    if (!DiscBanner().save(m_work + "IHE_PDI/BANNER.JPG", "JPG", 100))
-        throw Error(m_work + "IHE_PDI/BANNER.JPG");
-    m_pages->Save(m_work);
+    if (!m_pages && !m_order.withViewer) return;
+    const QString banner = m_work + "IHE_PDI/BANNER.JPG";
+    if (!QDir().mkpath(m_work + "IHE_PDI") || !DiscBanner().save(banner, "JPG", 100)) throw Error(banner);
+    if (m_pages) m_pages->Save(m_work);
 }
 
 void DiscProject::Verify() {

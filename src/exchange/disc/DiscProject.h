@@ -68,6 +68,7 @@ private:
     class Cancelled {};
 
     void PrepareFolders();
+    void NeedRoom(qint64 size) const;  ///< throws Error when the computer's own disc is full
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
     bool IsThere(const TStudyInfo& study);
     void AddPresentationStates(const TStudyInfo& study, const QString& folder);

@@ -99,11 +99,11 @@ void THtmlPageClass::Continue(const QString& root) {
     for (int i = 0; i < int(m_counts.size()); ++i) m_counts[i] = counts.captured(i + 1).toInt();
 }
 
-void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthDate) {
+void THtmlPageClass::AddPatient2Index(const QString& name, const QString& birthDate, bool isKnown) {
     FinishStudy();
     m_patientName = name.toHtmlEscaped();
     m_birthDate = birthDate.toHtmlEscaped();
-    ++m_counts[Patients];
+    m_counts[Patients] += !isKnown;
     QString line =
         "<p><b>" + text("DiscPatient", "Patient:") + R"( <font color="#000000" size="+1"> )" + m_patientName;
     if (!birthDate.isEmpty()) line += " (" + m_birthDate + ")";
@@ -222,11 +222,16 @@ QStringList THtmlPageClass::IndexHead() const {
     const auto paragraph = [&head](const QString& words, const QString& target) {
         head << "<p>" + linked(words, target) + "</p>";
     };
-    if (!m_disc.viewer.isEmpty())
-        paragraph(text("DiscViewer",
-                       "Click <a>here</a> in order to start the on-media DICOM viewer, if you want to use "
-                       "advanced visualization technique."),
-                  m_disc.viewer);
+    // Browsers would only save a copy of it, which does not run.
+    if (m_disc.hasViewer)
+        head << "<p>" +
+                    text("DiscViewer",
+                         "The program Pellam in the root folder of this medium is a DICOM viewer. It shows "
+                         "more than these pages.") +
+                    (m_disc.isForWindows
+                         ? QString()
+                         : ' ' + text("DiscViewerSystem", "It runs on computers with Linux.")) +
+                    "</p>";
     if (m_disc.hasManual)
         paragraph(text("DiscManual", "User instructions in PDF format are available <a>here</a>."),
                   "MANUAL.PDF");

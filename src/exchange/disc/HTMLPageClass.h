@@ -17,7 +17,8 @@ public:
     struct Disc {
         QSize banner{1024, 141};
         QString institution{};  ///< text or HTML, as the user typed it
-        QString viewer{};       ///< the disc viewer's file; empty when it is not on the disc
+        bool hasViewer = false;
+        bool isForWindows = false;  ///< the house has added a viewer for Windows
         bool hasManual = false;
         bool hasReadme = false;
     };
@@ -25,7 +26,8 @@ public:
     /// root: the folder of a project that is extended, whose entries stay in front; empty for a new one.
     explicit THtmlPageClass(const Disc& disc, const QString& root = {});
 
-    void AddPatient2Index(const QString& name, const QString& birthDate);
+    /// isKnown: the project that is extended has counted him.
+    void AddPatient2Index(const QString& name, const QString& birthDate, bool isKnown = false);
     /// date: as people read it, or empty. study: the folder's name, as "S00001".
     void AddStudy2Index(const QString& date, const QString& modalities, const QString& study);
     /// series: as "SER00001". preview: a picture in its folder; empty when it has none.

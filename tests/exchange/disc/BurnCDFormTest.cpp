@@ -100,6 +100,20 @@ TEST_F(BurnCDFormTest, AStudyThatHasGoneIsNamedAndNothingIsBegun) {
     }
 }
 
+TEST_F(BurnCDFormTest, OneDamagedImageDoesNotKeepTheOthersOffTheDisc) {
+    const QString image = WithObjects(ticked[0]).Series[0].Images[1].ImgFilename;
+    ASSERT_TRUE(QFile::resize(image, QFileInfo(image).size() - 100));
+    Run("btnStartBurn");
+    ASSERT_EQ(answers.Asked().size(), 1) << "No is the default";
+    EXPECT_TRUE(answers.Details().first().contains(image)) << answers.Details().first().toStdString();
+    EXPECT_FALSE(QFile::exists(recorders.image()));
+
+    answers.Press(QMessageBox::Yes).Press(QMessageBox::Yes);
+    Run("btnStartBurn");
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !form->isVisible(); }, patience));
+    EXPECT_GT(QFileInfo(recorders.image()).size(), 0);
+}
+
 TEST_F(BurnCDFormTest, AFailedBurnIsToldWithItsReason) {
     // Another program writes the disc while the project is made.
     QFile image(recorders.image());

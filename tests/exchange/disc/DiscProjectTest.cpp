@@ -11,6 +11,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "exchange/disc/DiscProject.h"
 #include "platform/Folders.h"
+#include "support/FileContent.h"
 
 namespace {
 
@@ -108,6 +109,16 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                                    "DICOM/S00002/SER00001/I00001"}));
 }
 
+TEST_F(DiscProjectTest, TheViewerShowsTheHousesBannerWithoutPages) {
+    DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_FALSE(QFile::exists(order.root + "IHE_PDI"));
+    order = Order({archive.Add(Phantom(Phantom::CT))});
+    order.isExtended = order.withViewer = true;
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_TRUE(QFile::exists(order.root + "IHE_PDI/BANNER.JPG"));
+}
+
 TEST_F(DiscProjectTest, WhoeverGetsTheDiscCanReadAllOfIt) {
     const QString letter = Folders::siteDiscFiles() + "README.TXT";
     QDir().mkpath(Folders::siteDiscFiles());
@@ -190,9 +201,15 @@ TEST_F(DiscProjectTest, PagesNameEachPatientOnce) {
     DiscOrder order = Order({archive.Add(first), archive.Add(other), archive.Add(second)});
     order.withPages = true;
     EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
-    QFile index(order.root + "INDEX.HTM");
-    ASSERT_TRUE(index.open(QFile::ReadOnly));
-    EXPECT_TRUE(DecodeFileText(index.readAll()).contains("data of 2 patient(s) in 3 studie(s)"));
+    const auto index = [&] { return DecodeFileText(contentOf(order.root + "INDEX.HTM")); };
+    EXPECT_TRUE(index().contains("data of 2 patient(s) in 3 studie(s)"));
+
+    Phantom later(Phantom::CT);
+    later.slices = 1;
+    DiscOrder more = Order({archive.Add(later)});
+    more.withPages = more.isExtended = true;
+    EXPECT_EQ(Create(more).result, DiscOutcome::Complete);
+    EXPECT_TRUE(index().contains("data of 2 patient(s) in 4 studie(s)"));
 }
 
 TEST_F(DiscProjectTest, ACancelledExtensionLeavesEverythingAsItWas) {

@@ -52,11 +52,12 @@ TEST_F(Pages, NamesAndDatesCannotBecomeMarkup) {
 }
 
 TEST_F(Pages, LinksNameTheFilesAsTheyAre) {
-    THtmlPageClass pages({.viewer = "Pellam"});
+    THtmlPageClass pages({.hasViewer = true});
     AddStudy(pages, "Doe, John", "S00001");
     pages.Save(root);
     EXPECT_TRUE(Text("INDEX.HTM").contains(R"(<a href="IHE_PDI/S00001.HTM">CT/SR  from 31/01/2024</a>)"));
-    EXPECT_TRUE(Text("INDEX.HTM").contains(R"(Click <a href="Pellam">here</a>)"));
+    EXPECT_TRUE(Text("INDEX.HTM").contains("Pellam in the root folder"));
+    EXPECT_FALSE(Text("INDEX.HTM").contains(R"(href="Pellam)")) << "browsers save programs";
     EXPECT_FALSE(Text("INDEX.HTM").contains("MANUAL.PDF")) << "it is not on this disc";
     const QString study = Text("IHE_PDI/S00001.HTM");
     EXPECT_TRUE(study.contains(
