@@ -58,7 +58,8 @@ bool TStudyBrowserForm::OpenNeighbour(int step) {
     const QModelIndex from = m_parts.list->IndexOf(m_opening->LastOpened());
     if (!from.isValid()) return false;
     const QModelIndex to = m_parts.list->index(from.row() + step, 0);
-    if (!to.isValid() || !m_parts.viewer->MayLeaveStudies()) return false;
+    if (!to.isValid()) return false;
+    if (!m_parts.viewer->MayLeaveStudies()) return true;
     m_parts.list->TickOnlyRow(to);
     m_parts.table->setCurrentIndex(to);
     m_opening->ViewerButtonClick(false);

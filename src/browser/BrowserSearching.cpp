@@ -277,13 +277,13 @@ void TStudyBrowserForm::ScanReceivedFiles(const QString& folder, std::function<v
 // ------------------------------------------------------------------------------- rows below a study
 
 void TStudyBrowserForm::FillSeries(const TStudyInfo& study) {
-    if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindSeries(study);
+    if (!study.ServerIP.isEmpty()) return m_parts.search->FindSeries(study);
     m_parts.list->SetSeries(study.StudyInstanceUID, study.Server,
                             Archive::Instance().SeriesOf(study.StudyInstanceUID));
 }
 
 void TStudyBrowserForm::FillImages(const TStudyInfo& study, const QString& seriesUid) {
-    if (m_parts.pages->Page() == BrowserPage::Network) return m_parts.search->FindImages(study, seriesUid);
+    if (!study.ServerIP.isEmpty()) return m_parts.search->FindImages(study, seriesUid);
     m_parts.list->SetImages(study.StudyInstanceUID, study.Server, seriesUid,
                             Archive::Instance().ImagesOf(study.StudyInstanceUID, seriesUid));
 }

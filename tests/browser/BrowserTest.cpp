@@ -417,6 +417,7 @@ TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {
     ASSERT_FALSE(ImportFileToDatabase(phantom.write(installation.path("a"))[0], false).isEmpty());
     Import("Berg^Maja", "2");
     ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    Type("edPatientName", "Berg");
     TCommandLineParser line;
     line.SetCommandLine(QStringList({" /acc", "A77", ""}).join(QChar(0x7F)));
     OutsideCalls(form.get()).RemoteOpenStudy(line, false);
@@ -629,6 +630,60 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
         "1\x7F");
     calls.RemoteOpenStudy(line, false);
     EXPECT_EQ(Opened(), QStringList());
+}
+
+TEST_F(Browser, FromACallTheReaderGoesOnInHisList) {
+    for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    OutsideCalls calls(form.get());
+    TCommandLineParser line;
+    line.SetCommandLine(
+        "/pid\x7F"
+        "2");
+    TRisStudyRecord record;
+    record.PatientID = "2";
+    for (const bool byRecord : {false, true}) {
+        byRecord ? calls.OpenRisStudy(record) : void(calls.RemoteOpenStudy(line, false));
+        EXPECT_EQ(Opened(), QStringList("Patient2"));
+        EXPECT_EQ(List().Count(), 3);
+        viewer->Commands()->Find("NextPatientinList1")->trigger();
+        EXPECT_EQ(Opened(), QStringList("Patient3"));
+    }
+    const auto* views = &viewer->Parts().views;
+    EXPECT_FALSE(views->findChild<QLabel*>("QuietNotice"));
+    viewer->Commands()->Find("NextPatientinList1")->trigger();
+    EXPECT_EQ(Opened(), QStringList("Patient3"));
+    EXPECT_TRUE(views->findChild<QLabel*>("QuietNotice")) << "why nothing happens";
+
+    Type("edPatientName", "Patient1");
+    calls.RemoteOpenStudy(line, false);
+    EXPECT_EQ(Names(), QStringList("Patient2")) << "a list without him gives way";
+}
+
+TEST_F(Browser, AnInformationSystemGetsThePictureAsItIsSeen) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    form->ViewerButtonClick();
+    TdView* view = viewer->GetActViewer();
+    ASSERT_TRUE(until([&] { return view->HasImage(); }));
+    view->Display().SetWindow(2, 100000);  // black
+    MeasurementEntry line;
+    line.sopUid = view->DicomData().SopInstUID;
+    line.frame = 1;
+    line.kind = Measurement::Distance;
+    line.points = {{10, 10}, {40, 30}};
+    viewer->Parts().data.measurements.Add(line);
+    viewer->Parts().data.selected.Add(view->Key());
+    OutsideCalls(form.get()).ExportSelectedImages(installation.path("out-"));
+    const QImage picture(installation.path("out-Img0.JPG"));
+    ASSERT_EQ(picture.height(), 75) << "all of it, round things round";
+    int marked = 0;
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x) marked += qGray(picture.pixel(x, y)) > 60;
+    EXPECT_GT(marked, 20) << "the line";
+    EXPECT_LT(marked, picture.width() * picture.height() / 4) << "its window, without texts";
 }
 
 TEST_F(Browser, ACallThatNamesNobodyOpensNobody) {
@@ -1369,6 +1424,8 @@ TEST_F(Browser, WhatACallClosesIsCancelledBeforeItsStudiesCome) {
 
 TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
     OutsideCalls calls(form.get());
     TCommandLineParser line;
     const auto call = [&](const char* id) {
@@ -1399,7 +1456,7 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
         ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));
         EXPECT_TRUE(answers.Details().first().contains("Patient2"))
             << answers.Details().first().toStdString();
-        EXPECT_FALSE(form->OpenNeighbour(1));
+        EXPECT_TRUE(form->OpenNeighbour(1)) << "there is one";
         form->close();
         EXPECT_TRUE(form->isVisible());
         QTest::qWait(200);
@@ -1663,6 +1720,24 @@ TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
     EXPECT_TRUE(until([&] { return images > 0; }));
     EXPECT_EQ(images, 5);
     EXPECT_EQ(answers.Asked().size(), 1);
+}
+
+TEST_F(BrowserWithServer, ACallThatAsksTheArchivesBringsWhatLiesOnlyHere) {
+    Send(Write("Holm^Ida", "1", "older", 1), archive->port());
+    Phantom today(Phantom::MR);
+    today.patientName = "Holm^Ida";
+    today.patientId = "1";
+    today.slices = 1;
+    ASSERT_NE(ImportFileToDatabase(today.write(installation.path("today"))[0], false), "");
+    TRisStudyRecord record;
+    record.PatientID = "1";
+    record.SearchNetwork = true;
+    OutsideCalls calls(form.get());
+    calls.OpenRisStudy(record);
+    EXPECT_TRUE(until([&] { return Opened().size() == 2; }));
+    EXPECT_EQ(List().Count(), 2);
+    form->Parts().table->expand(List().IndexOf(today.studyUid));
+    EXPECT_TRUE(until([&] { return List().IndexOf(today.studyUid, today.seriesUid).isValid(); }));
 }
 
 // The archive has it as another patient's, and so has this computer what came later.

@@ -14,6 +14,7 @@
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/SearchMask.h"
+#include "browser/studies/StudyTable.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
@@ -29,9 +30,11 @@
 #include "ui/controls/FoldPanel.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
+#include "viewer/ActiveView.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/ViewerForm.h"
+#include "viewer/output/OutputPicture.h"
 
 namespace {
 
@@ -76,6 +79,29 @@ CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append)
         m_browser->ShowStatus(message);
     m_browser->BringToFront();
     return end;
+}
+
+void OutsideCalls::ListFound(const TStudyKeys& keys) {
+    m_browser->Parts().mask->ClearSearchFilterMask();
+    m_browser->Parts().mask->SetIdentities(keys.PatientIDs.value(0), keys.AccessionNumbers.value(0), {});
+    m_browser->SearchExactly(keys);
+}
+
+// From a list that has them already the reader goes on to his next patient.
+QStringList OutsideCalls::TickFound(const TStudyKeys& keys, const SharedStudies& found) {
+    const BrowserParts& parts = m_browser->Parts();
+    QStringList uids;
+    for (const SharedStudy& study : found) uids << study->StudyInstanceUID;
+    const auto isListed = [&](const QString& uid) { return parts.list->Contains(uid); };
+    if (!uids.isEmpty() && parts.pages->Page() == BrowserPage::Database &&
+        std::all_of(uids.begin(), uids.end(), isListed)) {
+        m_browser->ShowStatus({});  // of the call before
+        parts.table->setCurrentIndex(parts.list->IndexOf(uids.value(0)));
+    } else {
+        ListFound(keys);
+    }
+    parts.list->TickOnly(uids);
+    return uids;
 }
 
 CallEnd OutsideCalls::OpenTicked(bool append) {
@@ -154,27 +180,25 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
     if (WaitsForReader(
             append, [keys] { return nameOf(keys); }, again))
         return CallEnd::Begun;
-    const BrowserParts& parts = m_browser->Parts();
-    parts.mask->ClearSearchFilterMask();
-    parts.mask->SetIdentities(keys.PatientIDs.value(0), keys.AccessionNumbers.value(0), {});
-    m_browser->SearchExactly(keys);
-    const int found = parts.list->Count();
-    if (found == 0) return ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), append);
+    const SharedStudies found = Archive::Instance().Find(keys);
+    const auto show = [&](CallEnd end, const QString& message) {
+        ListFound(keys);
+        return ShowList(end, message, append);
+    };
+    if (found.isEmpty()) return show(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound));
     // An ID that was typed wrong, or that two systems have given, is somebody else's.
-    for (const TStudyInfo& study : parts.list->Studies())
-        if (patient && PatientDifferences(*patient, study) > 1)
-            return ShowList(CallEnd::List,
-                            FillPlaceholders(TNyLocalize::Localize("CallOfAnother",
-                                                                   "The call is for %s, but this patient ID "
-                                                                   "is that of %s"),
-                                             {NameAndBirthDate(*patient), NameAndBirthDate(study)}),
-                            append);
-    if (patient && found > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
-        return ShowList(CallEnd::List,
-                        TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
-                            .replace("%d", QString::number(found)),
-                        append);
-    parts.list->TickAll(true);
+    for (const SharedStudy& study : found)
+        if (patient && PatientDifferences(*patient, *study) > 1)
+            return show(CallEnd::List,
+                        FillPlaceholders(TNyLocalize::Localize("CallOfAnother",
+                                                               "The call is for %s, but this patient ID "
+                                                               "is that of %s"),
+                                         {NameAndBirthDate(*patient), NameAndBirthDate(*study)}));
+    if (patient && found.size() > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
+        return show(CallEnd::List,
+                    TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
+                        .replace("%d", QString::number(found.size())));
+    TickFound(keys, found);
     return OpenTicked(append);
 }
 
@@ -235,20 +259,25 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     // Who names nobody does not mean everybody.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
+    if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
+    if (!record.SearchNetwork) return OpenLocal(record);
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
-    if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
-    if (!record.SearchNetwork) {
-        m_browser->ShowDatabasePage();
-        m_browser->PerformSearch(false);
-        return OpenFound(record);
-    }
     m_browser->ActivateNetworkTab();
     // Meanwhile another call may wait to take its place.
     m_browser->PerformSearch(false, false, [=, this, number = m_browser->Opening()->Number()] {
         if (number == m_browser->Opening()->Number() && !WaitsForReader(record.Append, asked, again))
             OpenFound(record);
     });
+}
+
+void OutsideCalls::OpenLocal(const TRisStudyRecord& record) {
+    const TStudyKeys keys = keysOf(record);
+    const QStringList found = TickFound(keys, Archive::Instance().Find(keys));
+    if (found.isEmpty())
+        return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
+    if (!record.Append) TakeLayout(record, found);
+    OpenTicked(record.Append);
 }
 
 // The mask finds beginnings: a call for patient "12" must not open "123" as well.
@@ -262,17 +291,13 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         if (fits(record.PatientID, study.PatientID) && fits(record.AccessionNumber, study.AccessionNumber) &&
             fits(record.StudyInstanceUID, study.StudyInstanceUID))
             wanted << study.StudyInstanceUID;
-    if (wanted.isEmpty() && record.SearchNetwork) {
-        // No archive has it; perhaps it lies here.
-        m_browser->ShowDatabasePage();
-        m_browser->PerformSearch(false);
-        TRisStudyRecord local = record;
-        local.SearchNetwork = false;
-        return OpenFound(local);
-    }
+    if (wanted.isEmpty()) return OpenLocal(record);
     parts.mask->ClearStudyUID();
-    if (wanted.isEmpty())
-        return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
+    // No archive has today's study yet.
+    SharedStudies local = Archive::Instance().Find(keysOf(record));
+    local.removeIf([&](const SharedStudy& study) { return parts.list->Contains(study->StudyInstanceUID); });
+    parts.list->AppendStudies(local);
+    for (const SharedStudy& study : std::as_const(local)) wanted << study->StudyInstanceUID;
     parts.list->TickOnly(wanted);
     if (!record.Append) TakeLayout(record, wanted);
     OpenTicked(record.Append);
@@ -306,10 +331,14 @@ void OutsideCalls::CloseProgram() {
 
 void OutsideCalls::ExportSelectedImages(const QString& prefix) {
     if (!m_browser->ViewerIsShowing()) return;
+    const ViewerParts& parts = m_browser->Parts().viewer->Parts();
+    DisplayRules rules = OutputPictures(*parts.active.View()).rules;
+    rules.like.showRuler = false;
     int number = 0;
-    for (const FrameKey& image : MarkedImages(m_browser->Parts().viewer->Parts())) {
+    for (const FrameKey& image : MarkedImages(parts)) {
         const QString name = prefix + "Img" + QString::number(number++) + ".JPG";
-        if (!SaveBitmapAsJpeg(RenderWhole(StateOfFile(image)), name))
+        const QImage picture = RenderWhole(StateOfFile(image, rules), ~ViewLayers(ViewLayer::Texts));
+        if (!SaveBitmapAsJpeg(picture, name))
             TLogger::getInstance()->LogError("Could not write " + name, source);
     }
 }

@@ -3,6 +3,7 @@
 #include <QObject>
 
 #include "browser/calls/RisInterface.h"
+#include "database/SharedStudy.h"
 
 class TStudyBrowserForm;
 
@@ -31,12 +32,17 @@ private:
     /// The same while the reader is busy. `asked` names whose images are wanted.
     bool WaitsForReader(bool append, const std::function<QString()>& asked,
                         const std::function<void()>& call);
+    /// The list shows just these studies, and those that arrive for them.
+    void ListFound(const TStudyKeys& keys);
+    /// Ticks the studies that `keys` have found, and nothing else, in a list that shows them. Their UIDs.
+    QStringList TickFound(const TStudyKeys& keys, const SharedStudies& found);
     /// Opens what is ticked in the list.
     CallEnd OpenTicked(bool append);
     /// The end of every call that opens nothing.
     CallEnd ShowList(CallEnd end, const QString& message, bool append);
     void TakeLayout(const TRisStudyRecord& record, const QStringList& studies);
-    void OpenFound(const TRisStudyRecord& record);
+    void OpenLocal(const TRisStudyRecord& record);
+    void OpenFound(const TRisStudyRecord& record);  ///< after a search of archives
 
     TStudyBrowserForm* m_browser;
 };

@@ -6,6 +6,9 @@
 
 #include "core/Config.h"
 #include "ui/CommandTable.h"
+#include "ui/controls/QuietNotice.h"
+#include "ui/language/Language.h"
+#include "viewer/ActiveView.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
@@ -164,6 +167,12 @@ void Navigation::goToSeries(bool last) {
 
 // --- studies and patients
 
+void Navigation::goToPatient(int direction) {
+    if (!m_parts.hosts.browser->OpenNeighbour(direction))
+        TellQuietly(&m_parts.views, m_parts.active.View(),
+                    TNyLocalize::Localize("NoFurtherStudy", "There is no further study in the list."));
+}
+
 void Navigation::addStudyCommands() {
     for (const int direction : {1, -1}) {
         const bool next = direction > 0;
@@ -188,7 +197,7 @@ void Navigation::addStudyCommands() {
                               .icon = next ? "last" : "first",
                               .menu = Menu,
                               .key = QKeySequence(next ? "Ctrl+Right" : "Ctrl+Left"),
-                              .run = [this, direction] { m_parts.hosts.browser->OpenNeighbour(direction); },
+                              .run = [this, direction] { goToPatient(direction); },
                               .enabled = [this] { return m_parts.hosts.browser != nullptr; },
                               .shortCaption = next ? "Next Pat." : "Prev. Pat"});
     }

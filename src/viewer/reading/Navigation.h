@@ -32,6 +32,7 @@ private:
     void addStudyCommands();
     void goToFile(int direction);
     void goToSeries(bool last);
+    void goToPatient(int direction);  ///< in the browser's list
     bool hasImage() const;
 
     const ViewerParts m_parts;
