@@ -101,6 +101,16 @@ bool DcmRoutingProcess::IsDue() const {
     return m_status == eRoutingReady || (m_status == eRoutingFailed && Clock::now() >= m_nextTry);
 }
 
+void DcmRoutingProcess::WatchSilence() {
+    const Clock::time_point now = Clock::now();
+    const bool isSilent = m_isNodeSilent;
+    if (isSilent && now - m_lastWord < std::chrono::days(1)) return;
+    m_lastWord = now;
+    if (!isSilent) return;
+    SCU_LOG(ERROR, m_name, m_destination << " has not answered for a day (the files wait for it)");
+    ServerNotice::Tell(ServerNotice::nodeSilent, {QString::fromStdString(m_destination)});
+}
+
 void DcmRoutingProcess::SetRunning() {
     const std::lock_guard lock(m_mutex);
     m_status = eRoutingRunning;

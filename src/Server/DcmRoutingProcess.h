@@ -55,6 +55,8 @@ public:
     bool IsDue() const;
     /// Running, and the node has owed an answer for a while.
     bool IsNodeSilent() const { return m_isNodeSilent; }
+    /// For the routing thread, again and again: people hear of a node that has been silent for a day.
+    void WatchSilence();
     void SetRunning();
     /// Plans the next attempt, or gives up after the last one.
     void SetFailed();
@@ -77,6 +79,7 @@ private:
     const WakeEvent& m_stop;
     KnownNodes& m_nodes;
     std::atomic<bool> m_isNodeSilent = false;
+    Clock::time_point m_lastWord;  ///< of the node, or to people about it; the routing thread's own
 
     mutable std::mutex m_mutex;  ///< guards what follows
     DcmRoutingRule m_rule;       ///< its syntax may change with the files

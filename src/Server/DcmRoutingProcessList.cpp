@@ -76,19 +76,21 @@ bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
 }
 
 void DcmRoutingProcessList::ProcessList() {
-    Processes due;
+    Processes all, due;
     // A node that owes answers takes no place from the others, and gets nothing more before it gives them.
     std::set<std::string> silentNodes;
     unsigned running = 0;
     {
         const std::lock_guard lock(m_mutex);
-        for (const auto& process : m_processes) {
-            if (process->IsDue()) due.push_back(process);
-            if (process->IsNodeSilent())
-                silentNodes.insert(process->GetDestination());
-            else if (process->GetStatus() == eRoutingRunning)
-                ++running;
-        }
+        all = m_processes;
+    }
+    for (const auto& process : all) {
+        process->WatchSilence();
+        if (process->IsDue()) due.push_back(process);
+        if (process->IsNodeSilent())
+            silentNodes.insert(process->GetDestination());
+        else if (process->GetStatus() == eRoutingRunning)
+            ++running;
     }
     for (const auto& process : due) {
         if (silentNodes.contains(process->GetDestination())) continue;

@@ -65,5 +65,9 @@ QString ServerNewsText(const QStringList& notice,
             "%s does not take objects of this kind: %s. They are not forwarded; the log names the "
             "studies.",
             {first, SOPClassUIDToName(second)});
+    if (kind == "NodeSilent")
+        return sentence("NewsNodeSilent",
+                        "%s has not answered for a day. What is forwarded to it waits until it does.",
+                        {first});
     return notice.join(' ');
 }

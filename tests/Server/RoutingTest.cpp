@@ -2,6 +2,7 @@
 #include <dcmtk/dcmdata/dctk.h>
 #include <gtest/gtest.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTcpServer>
@@ -310,6 +311,24 @@ TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
     EXPECT_TRUE(server.stop());
     EXPECT_EQ(routingLog(server).count("Auto-routing stopped before all was delivered"), 3);
     EXPECT_EQ(ServerNotice::After(0).size(), 3);
+}
+
+TEST_F(RoutingTest, PeopleHearOfANodeThatHasNotAnsweredForADay) {
+    const StoragePeer peer({ctImage}, {explicitLittle}, [](const auto&) { return StoragePeer::silence; });
+    QFile days(m_files.path("days"));
+    qputenv("LD_PRELOAD", (QCoreApplication::applicationDirPath() + "/libclock_ahead.so").toUtf8());
+    qputenv("DAYS_AHEAD", days.fileName().toUtf8());
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    qunsetenv("LD_PRELOAD");
+    qunsetenv("DAYS_AHEAD");
+    ASSERT_EQ(server.send(series(1), m_fromCt1), 0);
+    ASSERT_EQ(peer.waitForObjects(1).size(), 1u);
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
+    ASSERT_TRUE(days.open(QFile::WriteOnly | QFile::Unbuffered));
+    ASSERT_TRUE(happens([&] { return days.write("+") == 1 && !ServerNotice::After(0).isEmpty(); }));
+    EXPECT_EQ(ServerNotice::After(0)[0].kind, ServerNotice::nodeSilent);
+    EXPECT_EQ(ServerNotice::After(0)[0].values,
+              QStringList("NODE2@localhost:" + QString::number(peer.port())));
 }
 
 TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {

@@ -25,6 +25,7 @@ struct ServerNotice {
     static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
 
     static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
+    static constexpr char nodeSilent[] = "NodeSilent";              ///< destination, for a day
 
     /// At the server's start, while there is room on the disc.
     static void Prepare();
