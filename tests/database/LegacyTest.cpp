@@ -183,3 +183,20 @@ TEST_F(LegacyTest, AStudyWithoutAnyFileStaysBehind) {
     EXPECT_EQ(failed.size(), 3);
     EXPECT_EQ(archive.look("SELECT study_iuid FROM study"), QStringList(studies[0]));
 }
+
+TEST_F(LegacyTest, WhereATableIsLostTheFilesCount) {
+    ASSERT_TRUE(QFile::remove(folder + studies[0] + "/Series.dir"));
+    QFile images(folder + studies[1] + '/' + paths[3].section('/', -2, -2) + "/Image.dir");
+    ASSERT_TRUE(images.exists() && images.resize(0));
+    ASSERT_EQ(migrate(), Migration::Done);
+    EXPECT_EQ(taken, 6);
+    EXPECT_EQ(failed, QStringList());
+}
+
+TEST_F(LegacyTest, InAnotherImageBoxNothingIsTakenForDone) {
+    for (const QString& study : std::as_const(studies))
+        ASSERT_TRUE(QDir(archive.boxFolder + study).removeRecursively());
+    Phantom(Phantom::MR).write(archive.boxFolder + "1.2.3.4/1.2.3.5");
+    EXPECT_EQ(migrate(), Migration::NoFiles);
+    EXPECT_TRUE(QFile::exists(folder + "LRStudy.dir"));
+}

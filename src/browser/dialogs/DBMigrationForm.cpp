@@ -125,14 +125,14 @@ void TDBMigrationForm::Finish(Migration::Outcome outcome) {
         ShowMessage(this, {.text = TNyLocalize::Localize(
                                "25", "The migration was cancelled. It can be continued at the next start.")});
     else
-        ShowMessage(
-            this,
-            {.text = TNyLocalize::Localize("NothingToMigrate", "No studies could be taken over."),
-             .details = outcome == Migration::NoFiles
-                            ? TNyLocalize::Localize("NoFilesToRegenerate", "The imagebox holds no images:") +
-                                  "\n" + GetInfo()->GetServerSettings()->ImageBoxDir
-                            : m_databaseDir,
-             .type = QMessageBox::Warning});
+        ShowMessage(this,
+                    {.text = TNyLocalize::Localize("NothingToMigrate", "No studies could be taken over."),
+                     .details = outcome == Migration::NoFiles
+                                    ? TNyLocalize::Localize("NoFilesToMigrate",
+                                                            "The imagebox holds none of their images:") +
+                                          "\n" + GetInfo()->GetServerSettings()->ImageBoxDir
+                                    : m_databaseDir,
+                     .type = QMessageBox::Warning});
     emit Ended();
     accept();
 }

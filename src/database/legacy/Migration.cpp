@@ -43,6 +43,27 @@ void restoreCommas(TStudyInfo& row, const QStringList& files) {
         if (QString(header.*text).replace(',', '^') == row.*text) row.*text = header.*text;
 }
 
+QStringList filesIn(const QString& folder) {
+    QStringList files;
+    if (folder.isEmpty()) return files;
+    QDirIterator entries(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+    while (entries.hasNext()) files << entries.next();
+    return files;
+}
+
+// Where the old program has lost a table, what lies in that folder of the image box counts.
+QStringList filesOf(TPACSDatabaseClass& old, const ImageBox& box, const QString& study) {
+    QStringList files, series;
+    old.getAllSerInstUIDs(study, series, false, false);
+    if (series.isEmpty()) return filesIn(box.studyFolder(study));
+    for (const QString& uid : std::as_const(series)) {
+        const QStringList objects = old.ObjectsOf(study, uid);
+        for (const QString& sop : objects) files << box.imageFile(study, uid, sop);
+        if (objects.isEmpty()) files << filesIn(box.seriesFolder(study, uid));
+    }
+    return files;
+}
+
 }  // namespace
 
 Migration::Migration(const QString& databaseDir, QObject* parent)
@@ -71,12 +92,8 @@ void Migration::Start() {
         if (!contents.hasFiles) return contents;
         old->getAllSUIDsInDB(contents.studies);
         contents.studies.removeDuplicates();
-        for (const QString& study : std::as_const(contents.studies)) {
-            QStringList series;
-            old->getAllSerInstUIDs(study, series, true, false);
-            for (const QString& uid : std::as_const(series))
-                contents.images += int(old->ObjectsOf(study, uid).size());
-        }
+        for (const QString& study : std::as_const(contents.studies))
+            contents.images += int(filesOf(*old, ImageBox(box), study).size());
         return contents;
     };
     RunInBackground(this, list, [this](const auto& contents) { Listed(contents.ValueOr()); });
@@ -103,7 +120,7 @@ void Migration::Listed(const Contents& contents) {
 void Migration::NextStudy() {
     emit Progress(m_done, m_skipped, m_all);
     if (m_cancelled) return End(Cancelled);
-    if (m_next == m_studies.size()) return End(Done);
+    if (m_next == m_studies.size()) return End(m_hasFoundFiles ? Done : NoFiles);
     const QString study = m_studies[m_next++];
     log(LOG_DEBUG, QStringLiteral("Importing study %1 - importing progess: %2 of %3studies")
                        .arg(study)
@@ -112,11 +129,7 @@ void Migration::NextStudy() {
     const auto read = [old = m_old, study, box = ImageBox(m_imageBox)] {
         Study found;
         if (old->SetStudyInstanceUID(study)) found.row = old->getStudyInfo();
-        QStringList series;
-        old->getAllSerInstUIDs(study, series, false, false);
-        for (const QString& uid : std::as_const(series))
-            for (const QString& sop : old->ObjectsOf(study, uid))
-                found.files << box.imageFile(study, uid, sop);
+        found.files = filesOf(*old, box, study);
         found.hasFiles = std::any_of(found.files.begin(), found.files.end(),
                                      [](const QString& file) { return QFile::exists(file); });
         restoreCommas(found.row, found.files);
@@ -134,10 +147,11 @@ void Migration::StudyRead(const Study& study) {
     if (study.row.StudyInstanceUID.isEmpty()) return NextStudy();
     if (!study.hasFiles) {  // nobody could open it
         log(LOG_WARNING, "None of the files of study " + study.row.StudyInstanceUID + " is there.");
-        m_failed << study.files;
+        m_failed << (study.files.isEmpty() ? QStringList(study.row.StudyInstanceUID) : study.files);
         m_done += int(study.files.size());
         return NextStudy();
     }
+    m_hasFoundFiles = true;
     try {
         database.InsertStudy(study.row);
         database.LoadSeriesFromDB(study.row.StudyInstanceUID);

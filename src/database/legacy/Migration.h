@@ -13,6 +13,8 @@ class TPACSDatabaseClass;
 class Migration : public QObject {
     Q_OBJECT
 public:
+    /// NoFiles: the image box has no image of any listed study. The table stays, as it does whenever the
+    /// outcome is not Done.
     enum Outcome { Done, Cancelled, NoTable, NoFiles, NoStudies };
 
     explicit Migration(const QString& databaseDir, QObject* parent = nullptr);
@@ -24,7 +26,7 @@ public:
     /// Finished follows, once.
     void Start();
     void Cancel() { m_cancelled = true; }
-    /// Files that are listed but could not be taken over.
+    /// Files that are listed but could not be taken over; of a study without any its UID.
     const QStringList& Failed() const { return m_failed; }
 
 signals:
@@ -56,5 +58,5 @@ private:
     QStringList m_studies, m_files, m_failed;
     qsizetype m_next = 0;
     int m_done = 0, m_skipped = 0, m_all = 0;
-    bool m_cancelled = false;
+    bool m_cancelled = false, m_hasFoundFiles = false;
 };
