@@ -141,8 +141,9 @@ bool QuorinService::Run() {
     }
     const auto place = placeOfSocket();
     bool isMoved = false;
+    // A server that stops takes its socket away.
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
-        isMoved = placeOfSocket(place) != place;
+        isMoved = placeOfSocket(place) != place && !DcmBaseSCP::IsStopRequested();
     if (isMoved) {
         LogEvent(EventLog::Type::Error, ServiceEvents::Notice,
                  "The server ends: its data folder was moved away or replaced");

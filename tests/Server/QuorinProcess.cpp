@@ -60,6 +60,10 @@ bool QuorinProcess::stop(int timeoutMs) {
     return m_process.waitForFinished(timeoutMs) && m_process.exitStatus() == QProcess::NormalExit;
 }
 
+int QuorinProcess::exitCode() {
+    return isRunning() && !m_process.waitForFinished(60000) ? -1 : m_process.exitCode();
+}
+
 void QuorinProcess::kill() {
     m_process.kill();
     m_process.waitForFinished();

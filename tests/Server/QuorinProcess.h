@@ -21,6 +21,8 @@ public:
     /// By signal; true when it ended by itself in this time.
     bool stop(int timeoutMs = 60000);
     void kill();
+    /// Of a server that somebody else stops; waits for its end.
+    int exitCode();
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 
     int port() const { return m_port; }

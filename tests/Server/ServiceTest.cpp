@@ -120,6 +120,7 @@ TEST_F(ServiceTest, StopAlsoEndsAServerThatIsNoService) {
     m_server.start();
     EXPECT_EQ(quorin("--stop").exitCode, 0);
     EXPECT_FALSE(IsServerRunning());
+    EXPECT_EQ(m_server.exitCode(), 0) << "its socket has gone, and its data folder has not";
 }
 
 TEST_F(ServiceTest, SecondServerLeavesThePortAlone) {
