@@ -296,6 +296,7 @@ void DcmStoreSCP::setUpParsing() {
     OFLOG_INFO(logger, (advanced.enablenewvr ? "Enable new VRs" : "Disable new VRs"));
     if (advanced.disableCP246) {
         dcmEnableCP246Support.set(OFFalse);
+        FileStructure::setUnknownAsInFile(true);
         OFLOG_INFO(
             logger,
             "Handling of UN elements with undefined length like a normal explicit VR SQ element (Disable "

@@ -21,6 +21,8 @@
 
 namespace {
 
+bool isUnknownAsInFile = false;
+
 constexpr std::uint64_t endless = UINT64_MAX;
 constexpr std::uint32_t undefinedLength = 0xFFFFFFFF;
 constexpr std::uint64_t maxInflated = std::uint64_t(1) << 30;
@@ -517,7 +519,9 @@ private:
     }
 
     void noteForm(const Element& element) {
-        const bool isPublic = (element.tag >> 16) % 2 == 0, isUnknown = element.vr == "UN" && isPublic;
+        const bool isPublic = (element.tag >> 16) % 2 == 0;
+        const bool isReadOtherwise = isUnknownAsInFile && element.length == undefinedLength;  // elsewhere
+        const bool isUnknown = element.vr == "UN" && (isPublic || isReadOtherwise);
         const bool isNamed =
             element.vr.empty() || (isCapital(element.vr[0]) && lengthOf(element.vr) != Length::None);
         const bool isOdd = element.length != undefinedLength && element.length % 2 != 0;
@@ -540,7 +544,8 @@ private:
         if (isKnown && element.vr != "SQ" && !isBytes) return damaged("A plain value of undefined length");
         // Whatever the file's form, a sequence behind "UN" is in implicit little endian.
         noteLength(undefinedLength);
-        const Syntax inner = isKnown || element.vr.empty() ? level.syntax : Syntax{false, false, false};
+        const Syntax inner =
+            isKnown || element.vr.empty() || isUnknownAsInFile ? level.syntax : Syntax{false, false, false};
         m_levels.push_back({Kind::Sequence, inner, endless, level.limit});
         return true;
     }
@@ -589,6 +594,10 @@ private:
 };
 
 }  // namespace
+
+void FileStructure::setUnknownAsInFile(bool asInFile) {
+    isUnknownAsInFile = asInFile;
+}
 
 FileStructure::Result FileStructure::check(const std::string& path) {
     const std::filesystem::path name(std::u8string(path.begin(), path.end()));

@@ -49,6 +49,11 @@ public:
         bool isSound() const { return finding == Finding::Sound; }
     };
 
+    /// For the whole process, as the parser behind it is set: values of undefined length that are marked as
+    /// "UN" are sequences in the file's own syntax, and not in implicit little endian. Before the first
+    /// check.
+    static void setUnknownAsInFile(bool asInFile);
+
     /// path: UTF-8.
     static Result check(const std::string& path);
     static Result check(const void* bytes, std::size_t size);

@@ -126,6 +126,33 @@ TEST_F(StoreTest, SeriesIsStoredAndRegisteredOnce) {
     EXPECT_EQ(QFileInfo(stored[0]).lastModified(), before);
 }
 
+// Some devices write what is in them in the file's own form, and not in implicit VR.
+TEST_F(StoreTest, SequencesThatAreMarkedAsUnknownAreReadAsTheSettingSays) {
+    const auto explicitly = [](const QByteArray& vr, const QByteArray& implicitElement) {
+        return implicitElement.left(4) + vr + implicitElement.mid(4, 2) + implicitElement.mid(8);
+    };
+    const QByteArray endless("\xff\xff\xff\xff", 4), item("\xfe\xff\x00\xe0", 4);
+    const QByteArray ends("\xfe\xff\x0d\xe0\0\0\0\0\xfe\xff\xdd\xe0\0\0\0\0", 16);
+    const QByteArray dataset =
+        explicitly("UI", element(8, 0x16, ctImage)) + explicitly("UI", element(8, 0x18, "1.2.3.1.1")) +
+        explicitly("LO", element(9, 0x10, "MAKER")) + QByteArray("\x09\0\x01\x10UN\0\0", 8) + endless + item +
+        endless + explicitly("LO", element(8, 0x103e, "Inside")) + ends +
+        explicitly("UI", element(0x20, 0xd, "1.2.3")) + explicitly("UI", element(0x20, 0xe, "1.2.3.1"));
+    for (const bool isExplicit : {false, true}) {
+        const QuorinProcess server([&](DcmConfiguration& c) { c.server.advanced.disableCP246 = isExplicit; });
+        RawDicomPeer peer(server.port());
+        ASSERT_TRUE(peer.associate(ctImage, "1.2.840.10008.1.2.1"));
+        EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", dataset) == 0, isExplicit) << server.log().toStdString();
+        if (!isExplicit) continue;
+        // Whoever reads the file has no such setting.
+        DcmFileFormat stored;
+        ASSERT_TRUE(stored.loadFile(server.storedFiles().value(0).toUtf8().constData()).good());
+        OFString inside;
+        stored.getDataset()->findAndGetOFString(DCM_SeriesDescription, inside, 0, OFTrue);
+        EXPECT_EQ(inside, "Inside");
+    }
+}
+
 TEST_F(StoreTest, NamesWithoutACharacterSetAreReadInTheChosenOne) {
     Phantom ct(Phantom::CT);
     ct.slices = 1;
