@@ -233,7 +233,7 @@ bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     const Uint16* words = nullptr;
     unsigned long count = 0;
     if (target == EXS_JPEGProcess1 || dataset.tagExists(DCM_SharedFunctionalGroupsSequence) ||
-        header.bitsAllocated != 16 || header.highBit != header.bitsStored - 1 ||
+        header.bitsAllocated != 16 || header.bitsStored == 0 || header.highBit != header.bitsStored - 1 ||
         dataset.findAndGetUint16Array(DCM_PixelData, words, &count).bad())
         return false;
     const int stored = int(header.bitsStored), unused = 16 - stored;

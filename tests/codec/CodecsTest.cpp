@@ -219,6 +219,12 @@ TEST_F(CodecsTest, ValuesWhoseScaleStandsElsewhereAreNotCompressedWithLoss) {
     DcmFileFormat deeper;
     fill(*deeper.getDataset(), pictures[1]);
     EXPECT_TRUE(Codecs::convert(deeper, EXS_JPEGProcess1).bad());
+    // How many bits count, some devices do not say.
+    DcmFileFormat silent;
+    fill(*silent.getDataset(), pictures[3]);
+    for (const DcmTagKey& tag : {DCM_BitsStored, DCM_HighBit}) delete silent.getDataset()->remove(tag);
+    EXPECT_TRUE(Codecs::convert(silent, EXS_JPEGProcess2_4).bad());
+    EXPECT_EQ(wordsOf(silent), noise(pictures[3]));
 }
 
 TEST_F(CodecsTest, AFailedConversionLeavesTheCompressedObjectAsItWas) {
