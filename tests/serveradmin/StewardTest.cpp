@@ -270,6 +270,8 @@ TEST_F(Steward, WrongEntriesAreRefusedInWords) {
          "This port cannot be used: The bound address is already in use"},
         {"serverLogging", [](QWidget* p) { enter(control<QSpinBox>(p, "maxsize"), "12"); },
          "Enter a number from 1048576 to 1048576000!"},
+        {"overflow", [](QWidget* p) { control<QRadioButton>(p, "mode1")->click(); },
+         "Enter a number from 1 to 10000!"},
         {"advanced", [](QWidget* p) { control<QCheckBox>(p, "addcharset")->click(); },
          "Select a character set!"},
         {"routing",
@@ -424,11 +426,11 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
     auto* list = control<QTableView>(page, "rules");
     const auto press = [page](const char* name) { control<QPushButton>(page, name)->click(); };
 
-    m_answers.Use(person("CT", "pacs-1", {}));
+    m_answers.Use(person("CT", "pacs-ct_1", {}));
     press("add");
     EXPECT_EQ(m_answers.Asked().last(), "Select a transfer syntax!");
     for (const char* filter : {"CT", "MR", "CT"}) {
-        m_answers.Use(person(filter, "pacs-1", "RLE Lossless"));
+        m_answers.Use(person(filter, "pacs-ct_1", "RLE Lossless"));
         press("add");
     }
     EXPECT_EQ(m_answers.Asked().last(),
@@ -443,7 +445,7 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
     EXPECT_FALSE(control<QPushButton>(page, "delete")->isEnabled());
 
     sheet.Press("btnOK");
-    const std::vector<DcmRoutingRule> expected{{"CT", "PACS", "pacs-1", 104, EXS_RLELossless},
+    const std::vector<DcmRoutingRule> expected{{"CT", "PACS", "pacs-ct_1", 104, EXS_RLELossless},
                                                {"US", "PACS", "10.0.0.7", 104, EXS_JPEGProcess1}};
     EXPECT_TRUE(Stored().routing.rules == expected);
 }

@@ -43,5 +43,5 @@ void AcceptAETitle(QLineEdit* edit) {
 }
 
 void AcceptHost(QLineEdit* edit) {
-    accept(edit, "[A-Za-z0-9.-]{0,260}");
+    accept(edit, "[A-Za-z0-9._-]{0,260}");
 }

@@ -260,6 +260,7 @@ CAdminPageOverflowGeneral::CAdminPageOverflowGeneral(CAdminSheet* sheet)
                       .text = caption(3103),
                       .key = "overflow/general@maxdayslocal",
                       .span = 2,
+                      .lowest = 1,
                       .enabledBy = "mode",
                       .enabledWhen = 1},
                      {.kind = Row::Note, .text = caption(3105)}}) {}

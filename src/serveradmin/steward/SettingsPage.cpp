@@ -261,10 +261,11 @@ void CSettingsPage::UpdateControls(bool load) {
 bool CSettingsPage::IsComplete(const Field& field) {
     if (!field.control->isEnabled()) return true;
     if (const auto* number = qobject_cast<CNumberEdit*>(field.control);
-        number && !number->hasAcceptableInput())
+        number && (!number->hasAcceptableInput() || number->value() < field.row.lowest))
         return Refuse(
             FillPlaceholders(TNyLocalize::Localize("StewardNumberRange", "Enter a number from %d to %d!"),
-                             {QString::number(number->minimum()), QString::number(number->maximum())}),
+                             {QString::number(std::max(number->minimum(), field.row.lowest)),
+                              QString::number(number->maximum())}),
             field.control);
     if (!field.row.missing || !field.read().toString().trimmed().isEmpty()) return true;
     return Refuse(Caption(field.row.missing), field.control);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QVariant>
+#include <climits>
 #include <functional>
 #include <vector>
 
@@ -38,7 +39,8 @@ struct SettingRow {
     int span = 4;               ///< of four columns
     int value = 0;              ///< what a radio button stands for; those of one key belong together
     QList<SettingChoice> choices = {};
-    int highest = 0;  ///< a limit below that of the key
+    int highest = 0;       ///< a limit below that of the key
+    int lowest = INT_MIN;  ///< below it the page cannot be left, whatever the key allows
     /// The control on whose value it depends whether this one can be used, and that value.
     const char* enabledBy = nullptr;
     QVariant enabledWhen = true;
