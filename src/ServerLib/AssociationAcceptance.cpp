@@ -221,12 +221,13 @@ OFCondition DcmBaseSCP::serveCommands(uint32_t id, T_ASC_Association* associatio
 
 void DcmBaseSCP::HandleAssociation(uint32_t id, T_ASC_Association* association) {
     const OFCondition result = serveCommands(id, association);
-    m_openAssociations.ForgetSocket(id);
+    const bool hasToGiveWay = m_openAssociations.ForgetSocket(id);
     if (result == DUL_PEERREQUESTEDRELEASE) {
         SCP_LOG(INFO, id, "Peer requested release (releasing association)");
         ASC_acknowledgeRelease(association);
-    } else if (IsStopRequested()) {
-        SCP_LOG(INFO, id, "Server stops. Aborting association.");
+    } else if (IsStopRequested() || hasToGiveWay) {
+        SCP_LOG(INFO, id,
+                (hasToGiveWay ? "Others need its place" : "Server stops") << ". Aborting association.");
         ASC_abortAssociation(association);
     } else if (result == DUL_PEERABORTEDASSOCIATION) {
         SCP_LOG(WARN, id, "Peer aborted association");

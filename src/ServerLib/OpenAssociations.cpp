@@ -16,12 +16,13 @@ void OpenAssociations::Remove(uint32_t id) {
     m_removed.notify_all();
 }
 
-void OpenAssociations::ForgetSocket(uint32_t id) {
+bool OpenAssociations::ForgetSocket(uint32_t id) {
     std::lock_guard lock(m_mutex);
     const auto entry = m_entries.find(id);
-    if (entry == m_entries.end()) return;
+    if (entry == m_entries.end()) return false;
     entry->second.socket = -1;
     entry->second.busy = true;
+    return entry->second.isEnding;
 }
 
 void OpenAssociations::SetBusy(uint32_t id, bool busy) {

@@ -14,7 +14,8 @@ public:
     void Add(uint32_t id, int socket);
     void Remove(uint32_t id);
     /// Before it is closed: its number may then be somebody else's. The association stays open until Remove.
-    void ForgetSocket(uint32_t id);
+    /// True when EndLongestIdle has ended it.
+    bool ForgetSocket(uint32_t id);
     /// Busy: a command has been received and is not answered yet.
     void SetBusy(uint32_t id, bool busy);
 

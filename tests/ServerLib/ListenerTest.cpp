@@ -112,6 +112,7 @@ TEST(ListenerTest, WhoFindsNoRoomWaitsForIt) {
 }
 
 TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
+    testing::internal::CaptureStderr();
     TestListener listener({.maxAssociations = 2, .maxAssociationsPerEntity = 2});
     RawDicomPeer idle(listener.port()), other(listener.port());
     ASSERT_TRUE(idle.associate(verification, implicitSyntax, "A"));
@@ -122,6 +123,8 @@ TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
     EXPECT_EQ(third.receivePdu(60000).left(1), "\x02");
     EXPECT_TRUE(idle.waitForClose(patience));
     EXPECT_FALSE(other.waitForClose(100));
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find("<1> Others need its place"), std::string::npos) << log;
 }
 
 TEST(ListenerTest, PeerThatStaysAfterTheEndKeepsItsPlaceForSecondsOnly) {
