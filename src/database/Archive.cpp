@@ -1,5 +1,6 @@
 #include "database/Archive.h"
 
+#include <QDir>
 #include <QMultiMap>
 #include <limits>
 #include <mutex>
@@ -98,8 +99,12 @@ QString Archive::Open() {
     const TServerSettings* server = info->GetServerSettings();
     m_database.reset();
     if (server->DatabaseDir.isEmpty() || server->DatabaseDir == "direct") return {};
-    for (const QString& folder : {server->ImageBoxDir, server->DatabaseDir})
+    for (const QString& folder : {server->ImageBoxDir, server->DatabaseDir}) {
+        if (!QDir::isAbsolutePath(folder))  // older settings can come from another system
+            return QDir::cleanPath(folder) +
+                   "\nThis is no folder of this computer. Choose another one in Steward.";
         if (StorageFolders::isMissing(folder)) return StorageFolders::missingText(folder);
+    }
     try {
         auto database = std::make_unique<TSQLiteAdapter>();
         database->SetIBDirectory(server->ImageBoxDir);

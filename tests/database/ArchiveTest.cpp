@@ -81,6 +81,15 @@ TEST_F(ArchiveDoor, StaysClosedWhileTheImageBoxIsMissing) {
     EXPECT_EQ(archive.Open(), "");
 }
 
+TEST_F(ArchiveDoor, MakesNoFolderWhereTheProgramWasStarted) {
+    const QString windows = "D:\\Images/";
+    QString& folder = TConfig::GetInstance()->GetInfo()->GetServerSettings()->DatabaseDir;
+    folder = windows;
+    EXPECT_TRUE(archive.Open().startsWith("D:\\Images\n"));
+    EXPECT_FALSE(archive.IsOpen());
+    EXPECT_FALSE(QFileInfo::exists(windows));
+}
+
 TEST_F(ArchiveDoor, ListsMarksAndDeletes) {
     for (int image : {1, 2}) files.enter(TestArchive::object(1, 4, image));
     files.enter(TestArchive::object(1, 9, 1));
