@@ -73,9 +73,8 @@ void savePage(const PrintPages& pages, const PrintTarget& target, int page, cons
 
 // All pages of paper lie here together before the first one is printed.
 void checkSpace(const QString& firstPage, int others) {
-    constexpr qint64 spared = 500'000'000;
-    const qint64 free = QStorageInfo(QFileInfo(firstPage).path()).bytesAvailable() - spared;
-    if (QFileInfo(firstPage).size() * others > free)
+    const QFileInfo page(firstPage);
+    if (page.size() * others > QStorageInfo(page.path()).bytesAvailable())
         throw Trouble("NotEnoughSpace", "There is not enough disc space.");
 }
 

@@ -36,6 +36,11 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_TRUE(ReportFile::IsReport(file));
     EXPECT_FALSE(ReportFile::IsReport(image));
     EXPECT_EQ(ReportFile::Read(file), example);
+    ReportText older = example;
+    older.technique.replace("\n", "\r\n");
+    ReportFile::Write({older, image, 7, "ISO_IR 100", {"Technique", "Observation", "Summary"}},
+                      folder.path("older.dcm"));
+    EXPECT_EQ(ReportFile::Read(folder.path("older.dcm")), example);
     const TdcmHdrObj first(file);
     EXPECT_EQ(first.ReadTagValue(Tag::PatientName), phantom.patientName);
     EXPECT_EQ(first.ReadTagValue(Tag::SeriesNumber), "7");

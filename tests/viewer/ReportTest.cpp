@@ -176,6 +176,31 @@ TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }
 
+TEST_F(Reports, AnApprovedOneIsPrintedWithTheTimeOfItsApproval) {
+    const TStudyInfo study = Study("Holm^Ida", {"A"});
+    Open({study});
+    Begin();
+    Write("done");
+    Writer()->findChild<QComboBox*>("cbVerPhysician")->setEditText("Berg, Thomas");
+    Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
+    ASSERT_TRUE(Save("btnApprove"));
+
+    const auto places = Parts().studies.Places(0);
+    const auto report = std::find_if(places.begin(), places.end(), [this](const SeriesPlace& place) {
+        return Parts().studies.Description(place).report;
+    });
+    ASSERT_NE(report, places.end());
+    Parts().placement.LoadSeriesIntoView(form->GetActViewer(), *report);
+    ASSERT_TRUE(Until([&] { return form->GetActViewer()->IsReportActive(); }));
+    TdcmHdrObj object(form->GetActViewer()->Filename().chopped(4) + ".dcm");
+    constexpr TTagArray observers{0x0040, 0xA073}, time{0x0040, 0xA030};
+    object.GetSubSequenceItem(observers, 1)->AddTag(time, "20250304101112");
+    ASSERT_TRUE(object.SaveAsDicom(object.FileName()));
+    Begin();
+    EXPECT_TRUE(Text()->isReadOnly());
+    EXPECT_TRUE(Writer()->Page().contains("4 Mar 2025 10:11:12")) << Writer()->Page().toStdString();
+}
+
 TEST_F(Reports, NameTheirPatientInFull) {
     Open({Study("Ferrante de la Vega^Maria Lucia", {"A"})});
     Begin();

@@ -61,9 +61,10 @@ ReportText ReportFile::Read(const QString& file) {
     const TdcmSRObj report(file);
     ReportText text;
     text.observer = PNToDisplayName(report.GetContent(observerCode));
-    text.technique = report.GetContent(textCodes[0]);
-    text.observation = report.GetContent(textCodes[1]);
-    text.summary = report.GetContent(textCodes[2]);
+    // Older installations have stored them with carriage returns.
+    text.technique = report.GetContent(textCodes[0]).remove('\r');
+    text.observation = report.GetContent(textCodes[1]).remove('\r');
+    text.summary = report.GetContent(textCodes[2]).remove('\r');
     text.isComplete = report.CompletionFlag() == CF_Complete;
     text.isVerified = report.VerificationFlag() == VF_Verified;
     if (const TdcmHdrObj* observers = report.Header.GetObject(verifyingObservers).sequence;

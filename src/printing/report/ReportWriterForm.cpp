@@ -495,6 +495,10 @@ ReportText TReportWriterForm::Text() const {
     return report;
 }
 
+bool TReportWriterForm::IsStored() const {
+    return !m_isEditable || (m_writesOn && Text() == m_stored);
+}
+
 void TReportWriterForm::ContentChanged() {
     m_names->ForgetMissing();
     if (isVisible() && !m_keepSoon->isActive()) m_keepSoon->start(keepAfterMs);
@@ -544,7 +548,7 @@ void TReportWriterForm::ApplyFontSize(int size) {
 
 void TReportWriterForm::btnSaveCloseClick() {
     if (!btnSaveClose->isEnabled()) return;
-    if (m_writesOn && Text() == m_stored) return void(close());
+    if (IsStored()) return void(close());
     if (m_names->AreGiven(chkVerified->isChecked())) Store(false);
 }
 
@@ -646,19 +650,23 @@ void TReportWriterForm::btnClipboardClick() {
     QApplication::clipboard()->setText(lines.join('\n'));
 }
 
-void TReportWriterForm::btnPrintClick() {
-    if (!m_names->AreGiven(chkVerified->isChecked())) return;
+QString TReportWriterForm::Page() const {
     const QTemporaryDir folder(GetInfo()->TempDir() + "report");
     const QString report = folder.filePath("SR.dcm"), page = folder.filePath("SR.htm");
+    if (!IsStored()) ReportFile::Write(Order(), report);
+    ConvertSRToHtmlFile(IsStored() ? m_base : report, page, folder.path());
+    QFile html(page);
+    if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
+    return ReportHtml(html.readAll());
+}
+
+void TReportWriterForm::btnPrintClick() {
+    if (!IsStored() && !m_names->AreGiven(chkVerified->isChecked())) return;
     PrintMaterial material;
     material.studies = {{FStudyInfo, {}}};
     material.shownStudy = FStudyInfo.StudyInstanceUID;
     try {
-        ReportFile::Write(Order(), report);
-        ConvertSRToHtmlFile(report, page, folder.path());
-        QFile html(page);
-        if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
-        material.report = ReportHtml(html.readAll());
+        material.report = Page();
     } catch (const Error& e) {
         ShowMessage(this, {.text = text("ReportNotPrinted", "The report cannot be printed."),
                            .details = e.Message(),

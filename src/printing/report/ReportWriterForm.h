@@ -40,6 +40,8 @@ public:
     /// Before the study leaves the screen: asks about a text that has not been saved. False: the physician
     /// goes on writing. `reason`: why he is asked, when it was not his doing.
     bool MayEnd(const QString& reason = {});
+    /// What is printed, as HTML: a stored text with the time at which it was stored. Throws Error.
+    QString Page() const;
     /// The text that was worked on last; null while none is open, or none can be changed.
     QWidget* TextField() const;
 
@@ -75,6 +77,7 @@ private:
     void LoadReport();
     void SetText(const ReportText& text);
     ReportText Text() const;
+    bool IsStored() const;
     void ContentChanged();
     void KeepDraft();
     bool TakeDraft();
