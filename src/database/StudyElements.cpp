@@ -4,16 +4,10 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
-#include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
 #include "dicom/TextFields.h"
 
 namespace {
-
-// Rows hold names as people read them, or as DICOM writes them.
-QString personName(const QString& name) {
-    return name.contains('^') ? name : DisplayNameToPN(name);
-}
 
 QByteArray dateElement(const std::optional<QDate>& day) {
     return day ? DateToDicomDate(*day).toLatin1() : QByteArray();
@@ -22,14 +16,13 @@ QByteArray dateElement(const std::optional<QDate>& day) {
 }  // namespace
 
 void WriteStudyElements(TdcmHdrObj& object, const TStudyInfo& study) {
-    const std::pair<TTagArray, QString> texts[] = {
-        {Tag::PatientName, personName(study.PatientName)},
-        {Tag::PatientID, study.PatientID},
-        {Tag::StudyID, study.StudyID},
-        {Tag::StudyDescription, study.StudyDescription},
-        {Tag::AccessionNumber, study.AccessionNumber},
-        {Tag::ReferringPhysiciansName, personName(study.PhysiciansName)},
-        {Tag::InstitutionName, study.InstitutionName}};
+    const std::pair<TTagArray, QString> texts[] = {{Tag::PatientName, study.PatientName},
+                                                   {Tag::PatientID, study.PatientID},
+                                                   {Tag::StudyID, study.StudyID},
+                                                   {Tag::StudyDescription, study.StudyDescription},
+                                                   {Tag::AccessionNumber, study.AccessionNumber},
+                                                   {Tag::ReferringPhysiciansName, study.PhysiciansName},
+                                                   {Tag::InstitutionName, study.InstitutionName}};
     const bool isLatin = std::all_of(std::begin(texts), std::end(texts),
                                      [](const auto& text) { return IsLatin1Text(text.second); });
     QString characterSet = "ISO_IR 100";

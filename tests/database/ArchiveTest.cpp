@@ -381,7 +381,7 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
 TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {
     QLocale::setDefault(QLocale("de_DE"));
     TStudyInfo row;
-    row.PatientName = "Müller, Änne";
+    row.PatientName = "Müller, Änne";  // from a device that knows no "^"
     row.PatientBD = "29.02.1960";
     row.StudyDate = "20240131";
     row.StudyTime = "9:05:07";
@@ -391,14 +391,14 @@ TEST(StudyElements, AreDicomInOneCharacterSetWhateverTheRowHolds) {
     object.AddTag(Tag::SpecificCharacterSet, "ISO_IR 192");
     WriteStudyElements(object, row);
     EXPECT_EQ(object.ReadTagValue(Tag::SpecificCharacterSet), "ISO_IR 100");
-    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Müller^Änne");
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Müller, Änne");
     EXPECT_EQ(object.ReadTagValue(Tag::SeriesDescription), "Kopf über alles") << "brought along";
     EXPECT_EQ(object.ReadTagValue(Tag::PatientsBirthDate), "19600229");
     EXPECT_EQ(object.ReadTagValue(Tag::StudyDate), "20240131");
     EXPECT_EQ(object.ReadTagValue(Tag::StudyTime), "090507");
     EXPECT_EQ(object.ReadTagValue(Tag::ReferringPhysiciansName), "Papa^Doc");
 
-    row.PatientName = "Παπαδόπουλος, Γιώργος";
+    row.PatientName = "Παπαδόπουλος^Γιώργος";
     row.StudyTime = "1030";
     row.StudyDate = "heute";
     WriteStudyElements(object, row);

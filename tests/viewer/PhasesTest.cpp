@@ -44,6 +44,7 @@ protected:
             phase.studyTime = time;
             if (QString(time) == "000010") phase.studyDate = "20240201";
             phase.intercept = intercept;
+            phase.patientName = "PHANTOM, ANNA";
             Import(phase);
         }
         Open({Row(studyUid)});
@@ -167,7 +168,7 @@ TEST_F(Phases, TheCurveBecomesADocumentOfTheStudy) {
     window->findChild<QPushButton*>("ExportButton")->click();
     ASSERT_TRUE(Until([&] { return !Parts().created.Files().isEmpty(); }));
     const TdcmHdrObj object(Parts().created.Files().first());
-    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "Phantom^Anna");
+    EXPECT_EQ(object.ReadTagValue(Tag::PatientName), "PHANTOM, ANNA") << "as in the images";
     EXPECT_EQ(object.ReadTagValue(Tag::PatientsBirthDate), "19600229");
     EXPECT_EQ(object.ReadTagValue(Tag::StudyInstanceUID), Parts().studies.ActiveStudyUid());
     EXPECT_EQ(object.ReadTagValue(Tag::SeriesNumber), "5");

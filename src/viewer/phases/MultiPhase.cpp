@@ -12,6 +12,7 @@
 #include "database/NewObjects.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmPDFObj.h"
+#include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
@@ -234,12 +235,18 @@ void MultiPhase::store() {
     const QByteArray page = m_form->Page();
     const TdcmPDFObj::Place place{study.StudyInstanceUID, GenerateUID(3), GenerateUID(4),
                                   Archive::Instance().NextSeriesNumber(study.StudyInstanceUID)};
-    const auto write = [=](const QString& file) {
+    const SeriesSource* source = m_parts.studies.Source(study.StudyInstanceUID);
+    const auto write = [=, reference = source ? source->ReferenceFile() : QString()](const QString& file) {
+        const TdcmHdrObj image(reference);
+        if (!image.IsValid()) throw Error(reference + " cannot be read");
+        TStudyInfo stored = study;  // a row has names for people
+        stored.PatientName = image.ReadTagValue(Tag::PatientName);
+        stored.PhysiciansName = image.ReadTagValue(Tag::ReferringPhysiciansName);
         const QString pdf = file.chopped(4) + ".pdf";
         WriteFile(pdf, page);
         TdcmPDFObj document;
         document.CreateNewDocument(place, "Orv PDF IMPORT", true);
-        WriteStudyElements(document.Dataset, study);
+        WriteStudyElements(document.Dataset, stored);
         document.LoadPDF(pdf);
         if (!document.SaveAsDICOM(file)) throw Error(file + " cannot be written");
     };
