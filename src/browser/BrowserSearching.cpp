@@ -34,6 +34,8 @@
 
 namespace {
 
+const TStudyKeys nobody{.StudyInstanceUIDs = {"0"}};
+
 // The folder that holds all of these files and folders.
 QString commonFolder(const QStringList& paths) {
     QString folder = paths.value(0);
@@ -65,7 +67,6 @@ void TStudyBrowserForm::ForgetEvents() {
 }
 
 void TStudyBrowserForm::ShowNothing(const QString& reason) {
-    const TStudyKeys nobody{.StudyInstanceUIDs = {"0"}};
     if (m_parts.list->Count() > 0) SearchExactly(nobody);  // nor does whoever arrives now belong to the call
     m_emptyReason = Shortened(reason);
     UpdateWelcome();
@@ -138,6 +139,12 @@ void TStudyBrowserForm::PerformSearch(bool fromPatientTable, bool keepList, std:
     ForgetEvents();
     try {
         if (!keepList) m_parts.list->SetPatientFilter({});
+        m_emptyReason = m_parts.mask->MissingDate();
+        if (!m_emptyReason.isEmpty()) {
+            if (!keepList) m_parts.search->SearchExactly(nobody);
+            ShowStatus(m_emptyReason);
+            return ListReplaced(fromPatientTable);
+        }
         if (m_parts.pages->Page() == BrowserPage::Network) {
             if (!ConfirmUnfilteredNetworkQuery()) return;
             const auto finished = [this, fromPatientTable, then] {

@@ -219,7 +219,7 @@ private:
     bool m_foldsByWidth = false;             ///< the patient list; nobody has folded or opened it yet
     QList<std::function<bool()>> m_workers;  ///< whether a window works
     bool m_nothingAsked = true;              ///< since the page was chosen
-    QString m_emptyReason;                   ///< of the list, when another program's call has emptied it
+    QString m_emptyReason;                   ///< of the list, unless a search has found nobody
     bool m_showsServerStatus = false;
     bool m_closed = false;
 };

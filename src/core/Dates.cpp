@@ -30,13 +30,6 @@ std::vector<Token> tokensOf(const QString& text) {
     return tokens;
 }
 
-int fullYear(const Token& token) {
-    if (token.text.size() > 2) return token.number;
-    const int thisYear = QDate::currentDate().year();
-    const int year = thisYear / 100 * 100 + token.number;
-    return year > thisYear ? year - 100 : year;
-}
-
 }  // namespace
 
 FormatSettings::FormatSettings(const QLocale& locale)
@@ -77,7 +70,7 @@ int FormatSettings::MonthOfName(const QString& name) const {
     return 0;
 }
 
-std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
+std::optional<QDate> FormatSettings::StrToDate(const QString& text, const QDate& latest) const {
     if (text.contains(':')) return std::nullopt;  // a time
     int monthFromName = 0;
     std::vector<Token> numbers;
@@ -91,24 +84,34 @@ std::optional<QDate> FormatSettings::StrToDate(const QString& text) const {
             return std::nullopt;
         }
     }
-    if (numbers.size() + size_t(monthFromName != 0) < 2) return std::nullopt;  // no separators
+    if (numbers.empty()) return std::nullopt;
 
     const bool yearFirst = numbers[0].text.size() == 4;
     QString order = yearFirst ? "yMd" : m_order;
     if (monthFromName != 0) order.remove('M');
-    if (numbers.size() == size_t(order.size()) - 1 && !yearFirst) order.remove('y');
     if (numbers.size() != size_t(order.size())) return std::nullopt;
+    if (order.startsWith('M') && text.contains('.') && !m_dateFormat.contains('.')) return std::nullopt;
 
-    int year = QDate::currentDate().year(), month = monthFromName, day = 0;
-    for (size_t i = 0; i < numbers.size(); ++i) {
-        const QChar part = order[qsizetype(i)];
-        if (part == 'y')
-            year = fullYear(numbers[i]);
-        else
-            (part == 'M' ? month : day) = numbers[i].number;
-    }
-    const QDate date(year, month, day);
+    const Token& year = numbers[size_t(order.indexOf('y'))];
+    if (year.text.size() < 2) return std::nullopt;
+    const int century = year.text.size() > 2 ? 0 : latest.year() / 100 * 100;
+    const int month = monthFromName != 0 ? monthFromName : numbers[size_t(order.indexOf('M'))].number;
+    const int day = numbers[size_t(order.indexOf('d'))].number;
+    QDate date(century + year.number, month, day);
+    if (century > 0 && date > latest) date.setDate(date.year() - 100, month, day);
     return date.isValid() ? std::optional(date) : std::nullopt;
+}
+
+std::optional<QDate> FormatSettings::TypedDate(const QString& text, const QDate& latest) const {
+    constexpr int firstYear = 1800;  // "20101224" is no day of the year 1224
+    static const QRegularExpression digits("^\\d{6}(\\d\\d)?$");
+    QString typed = text.trimmed();
+    if (!digits.match(typed).hasMatch()) return StrToDate(typed, latest);
+    if (const QDate date = QDate::fromString(typed, "yyyyMMdd"); date.year() >= firstYear) return date;
+    const qsizetype first = m_order.startsWith('y') ? typed.size() - 4 : 2;
+    typed.insert(first + 2, '/').insert(first, '/');
+    const std::optional<QDate> date = StrToDate(typed, latest);
+    return date && date->year() >= firstYear ? date : std::nullopt;
 }
 
 std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {

@@ -16,10 +16,14 @@ public:
     QString DateToStr(const QDate& date) const;  ///< empty for an invalid date
     QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  ///< Qt's pattern
 
-    /// One or two digits for day and month, names of months, a missing year (this one), a year of two digits
-    /// (never a coming one: "28" is 1928 in 2027), and a date that begins with a four-digit year in any
-    /// locale. A text without separators ("20240131") is no local date.
-    std::optional<QDate> StrToDate(const QString& text) const;
+    /// One or two digits for day and month, names of months, a year of two digits (the day is the last one
+    /// up to `latest`), and a date that begins with a four-digit year in any locale. A text without
+    /// separators ("20240131") is no local date, nor is one with points where the month stands first: some
+    /// mean 7 May by "7.5.", some 5 July.
+    std::optional<QDate> StrToDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
+    /// The same for what a person has typed into a field: digits alone are read, too, "24122025" and "241225"
+    /// in the order of this place, "20251224" in any.
+    std::optional<QDate> TypedDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
     /// "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.
     std::optional<QTime> StrToTime(const QString& text) const;
 

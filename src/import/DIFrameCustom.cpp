@@ -2,7 +2,6 @@
 
 #include <QAbstractButton>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QLabel>
 #include <QLineEdit>
 #include <QRadioButton>
@@ -12,7 +11,6 @@
 #include <algorithm>
 
 #include "core/Config.h"
-#include "core/Dates.h"
 #include "database/Archive.h"
 #include "database/HeaderClass.h"
 #include "dicom/DicomDates.h"
@@ -34,8 +32,7 @@ constexpr int longestName = 64;
 QString textOf(const QWidget* field) {
     if (auto* edit = qobject_cast<const QLineEdit*>(field)) return edit->text();
     if (auto* list = qobject_cast<const QComboBox*>(field)) return list->currentText();
-    if (auto* choice = qobject_cast<const QAbstractButton*>(field)) return choice->isChecked() ? "1" : "";
-    return static_cast<const QDateEdit*>(field)->date().toString(Qt::ISODate);
+    return static_cast<const QAbstractButton*>(field)->isChecked() ? "1" : "";
 }
 
 void setText(QWidget* field, const QString& text) {
@@ -46,8 +43,6 @@ void setText(QWidget* field, const QString& text) {
             if ((choice == field) != text.isEmpty()) choice->setChecked(true);
         return;
     }
-    if (auto* date = qobject_cast<QDateEdit*>(field))
-        return date->setDate(QDate::fromString(text, Qt::ISODate));
     auto* list = static_cast<QComboBox*>(field);
     if (list->isEditable()) return list->setEditText(text);
     list->setCurrentIndex(std::max(0, list->findText(text)));
@@ -68,6 +63,10 @@ TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
     m_lists = {Image->cbBodyPart, Image->cbLaterality, Image->cbViewPosition};
     dtpBirth = new TDateField;
     dtpBirth->setObjectName("dtpBirth");
+    dtpStudy = new TDateField;
+    dtpStudy->setObjectName("dtpStudy");
+    dtpStudy->AllowComingDays();
+    SetStudyDate(QDate::currentDate());
     cbSex = new QComboBox;
     cbSex->setObjectName("cbSex");
     cbSex->addItems({"O", "M", "F"});
@@ -93,7 +92,8 @@ TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
     lbWrong->setWordWrap(true);
     lbWrong->hide();
     all->addWidget(lbWrong);
-    connect(dtpBirth, &QLineEdit::textEdited, lbWrong, &QWidget::hide);
+    for (const TDateField* date : {dtpBirth, dtpStudy})
+        connect(date, &QLineEdit::textEdited, lbWrong, &QWidget::hide);
     all->addSpacing(8);
     all->addLayout(MakeStudy());
     all->addStretch();
@@ -124,10 +124,6 @@ QLayout* TDIFrameCustom::MakeHeading() {
 }
 
 QLayout* TDIFrameCustom::MakeStudy() {
-    dtpStudy = new QDateEdit(QDate::currentDate());
-    dtpStudy->setObjectName("dtpStudy");
-    dtpStudy->setCalendarPopup(true);
-    dtpStudy->setDisplayFormat(FormatSettings().ShortDateFormat());
     cbModality = MakeList("cbModality");
     FilterInput(cbModality, TInputKind::AETitle);
     connect(cbModality->lineEdit(), &QLineEdit::editingFinished, this, [this] {
@@ -312,11 +308,11 @@ QDate TDIFrameCustom::PatientBirthDate() const {
 }
 
 QDate TDIFrameCustom::StudyDate() const {
-    return dtpStudy->date();
+    return dtpStudy->Date();
 }
 
 void TDIFrameCustom::SetStudyDate(const QDate& date) {
-    dtpStudy->setDate(date);
+    dtpStudy->SetDate(date);
 }
 
 QString TDIFrameCustom::PatientAge() const {
@@ -340,7 +336,11 @@ void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
     lbAdded->setVisible(!enable);
     // One study cannot become several.
     static_cast<QStandardItemModel*>(cbDependencies->model())->item(0)->setEnabled(enable);
-    if (!enable && cbDependencies->currentIndex() == 0) cbDependencies->setCurrentIndex(1);
+    if (!enable && cbDependencies->currentIndex() == 0) {
+        cbDependencies->setCurrentIndex(1);
+        m_makesSeveralStudies = true;
+    }
+    if (enable && std::exchange(m_makesSeveralStudies, false)) cbDependencies->setCurrentIndex(0);
 }
 
 void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
@@ -355,7 +355,6 @@ void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
     edAccession->setText(study.AccessionNumber);
     edReferringPhys->setText(PNToDisplayName(study.PhysiciansName));
     edStudyDescription->setText(study.StudyDescription);
-    if (!study.InstitutionName.isEmpty()) cbInstitution->setEditText(study.InstitutionName);
     const QString modality = study.Modalities.section('\\', 0, 0);
     cbModality->setEditText(modality.isEmpty() ? "OT" : modality);
     TextsAreGiven();
@@ -438,16 +437,17 @@ void TDIFrameCustom::MarkMissing(bool hasItems) {
 
 bool TDIFrameCustom::Check() {
     QLineEdit* const name = GetNameControls().first;
-    for (QLineEdit* field : {name, static_cast<QLineEdit*>(dtpBirth)}) ShowFieldError(field, lbWrong, {});
+    for (QLineEdit* field : std::initializer_list<QLineEdit*>{name, dtpBirth, dtpStudy})
+        ShowFieldError(field, lbWrong, {});
     QLineEdit* wrong = nullptr;
     QString problem;
     if (PatientName().size() > longestName) {
         wrong = name;
         problem = TNyLocalize::Localize("ImportNameTooLong", "A name has at most 64 letters in all.");
-    } else if (dtpBirth->IsWrong()) {
-        wrong = dtpBirth;
-        problem = TNyLocalize::Localize("ImportWrongBirthDate", "The date of birth is no date. Today is %1.")
-                      .arg(FormatDicomDate(EncodeDicomDate(QDate::currentDate())));
+    } else if (TDateField* date = dtpBirth->IsWrong() ? dtpBirth : dtpStudy;
+               !date->WhatIsMissing().isEmpty()) {
+        wrong = date;
+        problem = date->WhatIsMissing();
     }
     lbWrong->setVisible(wrong);
     if (!wrong) return true;

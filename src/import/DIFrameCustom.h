@@ -10,7 +10,6 @@
 
 class ImageFields;
 class QComboBox;
-class QDateEdit;
 class QLabel;
 class QLineEdit;
 class QPushButton;
@@ -63,8 +62,7 @@ public:
     ImageFields* Image;  ///< stands below the picture; shown and owned by the window
     QLineEdit *edAccession, *edReferringPhys, *edStudyDescription;
     QComboBox *cbPerformingPhys, *cbPerformingRad, *cbInstitution, *cbModality, *cbDependencies;
-    QDateEdit* dtpStudy;
-    TDateField* dtpBirth;
+    TDateField *dtpStudy, *dtpBirth;
     QComboBox* cbSex;
     QPushButton *btnClear, *btnWorklist;
     QString FStudyTime;  ///< "hhmmss"; empty: the time of the import
@@ -120,6 +118,7 @@ private:
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
+    bool m_makesSeveralStudies = false;  ///< again, once nothing is added to a stored one
 };
 
 /// A human patient.

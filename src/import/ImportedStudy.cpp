@@ -64,13 +64,13 @@ Elements elementsOf(const TImportThumb& item) {
     return elements;
 }
 
-// As the study's images have it; fields and rows can lack parts of it.
-QString storedName(const QString& study) {
+// Invalid while the study has none.
+TdcmHdrObj storedImage(const QString& study) {
     const Archive& archive = Archive::Instance();
     for (const TSeriesInfo& series : archive.SeriesOf(study))
         for (const TImageInfo& image : archive.ImagesOf(study, series.SerInstUID))
-            return TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName);
-    return {};
+            return TdcmHdrObj(image.ImgFilename);
+    return TdcmHdrObj();
 }
 
 // "Image 5, Image 6" and what they have in common.
@@ -106,9 +106,12 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
         ImportStudyUID = GenerateUID(2);
         m_whose = FDIFrame->Patient();
     }
-    if (const QString name = isOneStudy ? storedName(ImportStudyUID) : QString(); !name.isEmpty())
+    // Fields and rows can lack parts of a name, and have a sex for everybody.
+    if (const TdcmHdrObj stored = storedImage(isOneStudy ? ImportStudyUID : QString()); stored.IsValid())
         for (auto& [tag, text] : common.elements)
-            if (tag == Tag::PatientName) text = name;
+            if (tag == Tag::PatientsSex ||
+                (tag == Tag::PatientName && !stored.ReadTagValue(Tag::PatientName).isEmpty()))
+                text = stored.ReadTagValue(tag);
 
     struct Series {
         QString uid, number;

@@ -31,7 +31,6 @@ TEST(Dates, PeopleTypeThemInManyWays) {
         const char *text, *date;
     };
     const int thisYear = QDate::currentDate().year();
-    const std::string ofThisYear = std::to_string(thisYear) + "-02-03";
     const QByteArray lastYear = QByteArray::number((thisYear - 1) % 100).rightJustified(2, '0');
     const QByteArray nextYear = QByteArray::number((thisYear + 1) % 100).rightJustified(2, '0');
     const QByteArray recent = "3.2." + lastYear, longAgo = "3.2." + nextYear;
@@ -46,7 +45,11 @@ TEST(Dates, PeopleTypeThemInManyWays) {
         {German, "3. März 2025", "2025-03-03"},
         {American, "Feb 3, 2025", "2025-02-03"},
         {None, "3 Feb 2025", "2025-02-03"},
-        {German, "3.2.", ofThisYear.c_str()},
+        {German, "3.2.", "none"},
+        {German, "3.2.5", "none"},
+        {German, "24/12/2025", "2025-12-24"},
+        {American, "24/12/2025", "none"},
+        {American, "7.5.1989", "none"},
         {German, recent.constData(), recentDate.c_str()},
         {German, longAgo.constData(), longAgoDate.c_str()},
         {German, "20240131", "none"},
@@ -61,6 +64,33 @@ TEST(Dates, PeopleTypeThemInManyWays) {
     for (const Case& c : cases)
         EXPECT_EQ(shown(FormatSettings(c.locale).StrToDate(QString::fromUtf8(c.text))), c.date)
             << c.locale.name().toStdString() << ": " << c.text;
+}
+
+TEST(Dates, DigitsAloneAreReadWhereTheyAreTyped) {
+    struct Case {
+        const char *text, *german, *american;
+    };
+    const Case cases[] = {{"24122025", "2025-12-24", "none"},
+                          {"07051989", "1989-05-07", "1989-07-05"},
+                          {" 070589 ", "1989-05-07", "1989-07-05"},
+                          {"20101224", "2010-12-24", "2010-12-24"},
+                          {"201110", "2010-11-20", "none"},
+                          {"20101189", "none", "none"},
+                          {"24120025", "none", "none"},
+                          {"2412202", "none", "none"},
+                          {"7.5.89", "1989-05-07", "none"},
+                          {"7/5/89", "1989-05-07", "1989-07-05"},
+                          {"24.12.2025", "2025-12-24", "none"},
+                          {"", "none", "none"}};
+    for (const Case& c : cases) {
+        EXPECT_EQ(shown(FormatSettings(German).TypedDate(c.text)), c.german) << c.text;
+        EXPECT_EQ(shown(FormatSettings(American).TypedDate(c.text)), c.american) << c.text;
+    }
+    const QDate tomorrow = QDate::currentDate().addDays(1);
+    const QString typed = tomorrow.toString("dd.MM.yy");
+    EXPECT_EQ(shown(FormatSettings(German).TypedDate(typed)), shown(tomorrow.addYears(-100)))
+        << "nobody is born tomorrow";
+    EXPECT_EQ(shown(FormatSettings(German).TypedDate(typed, tomorrow)), shown(tomorrow));
 }
 
 TEST(Dates, TimesNeedSeparators) {

@@ -246,6 +246,30 @@ TEST_F(ImportFormTest, PicturesJoinAStudyBehindItsOtherSeries) {
     EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "");
 }
 
+TEST_F(ImportFormTest, WhatBelongsToAStoredStudyGoesWithItAlone) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.sex.clear();
+    ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
+    TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
+    study.InstitutionName = "Another hospital";
+    auto* frame = form->findChild<TDIFrameCustom*>();
+    Open({Picture("a.jpg")}, 1);
+    frame->cbDependencies->setCurrentIndex(0);
+    frame->cbInstitution->setEditText("Northgate");
+    form->LoadStudyInformations(study);
+    EXPECT_NE(frame->cbDependencies->currentIndex(), 0);
+    Import();
+    const QList<TImageInfo> images = ImagesOf(study);
+    ASSERT_EQ(images.size(), 2);
+    for (const TImageInfo& image : images)
+        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientsSex), "");
+    EXPECT_EQ(TdcmHdrObj(images.last().ImgFilename).ReadTagValue(Tag::InstitutionName), "Northgate");
+
+    form->show();
+    EXPECT_EQ(frame->cbDependencies->currentIndex(), 0) << "as the user has chosen it for new ones";
+}
+
 TEST_F(ImportFormTest, OnlyThePictureThatSomebodyHasMarkedSaysWhichSideIsWhich) {
     Open({Picture("a.jpg"), Picture("b.jpg")}, 2);
     form->Commands()->Find("MarkerBtn")->trigger();
@@ -446,8 +470,15 @@ TEST_F(ImportFormTest, WhatCannotBeStoredIsSaidBesideTheField) {
     Type("dtpBirth", "31.31.1980");
     EXPECT_TRUE(said().contains("birth"));
     Type("dtpBirth", "");
+    for (const char* date : {"", "31.31.2025"}) {
+        Type("dtpStudy", date);
+        EXPECT_TRUE(said().startsWith("Study date:")) << date;
+    }
+    Type("dtpStudy", "24 12 2025");
     Import();
-    EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
+    const SharedStudies studies = Archive::Instance().Find(TStudyInfo());
+    ASSERT_EQ(studies.size(), 1);
+    EXPECT_EQ(studies[0]->StudyDay(), QDate(2025, 12, 24));
 }
 
 // Names of animals and of their owners, and Tab through all pages.

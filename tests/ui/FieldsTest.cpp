@@ -13,6 +13,7 @@
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 #include "ui/controls/CellButtonDelegate.h"
+#include "ui/controls/DateField.h"
 #include "ui/controls/SmallControls.h"
 #include "ui/controls/TextEdit.h"
 #include "ui/language/Texts.h"
@@ -94,6 +95,38 @@ TEST_F(Fields, SignAndSeparatorCanBeTypedAnywhere) {
     EXPECT_EQ(field.text(), "3");
     field.SetAllowNeg(false);
     EXPECT_EQ(Typed(field, "-"), "3");
+}
+
+TEST_F(Fields, ADateIsTypedOverWhatStandsThere) {
+    QLocale::setDefault(QLocale("de_DE"));
+    TDateField field;
+    field.setAccessibleName("Von:");
+    field.SetDate({1970, 1, 1});
+    field.show();
+    QFocusEvent byMouse(QEvent::FocusIn, Qt::MouseFocusReason),
+        fromAnotherWindow(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(&field, &byMouse);
+    QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
+    EXPECT_EQ(Typed(field, "07051989"), "07051989");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(field.text(), "07.05.1989");
+    EXPECT_EQ(field.WhatIsMissing(), "");
+    QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
+    EXPECT_EQ(Typed(field, "8"), "8") << "the next one";
+
+    // Who goes on correcting a letter does so.
+    field.SetDate({1989, 5, 7});
+    QCoreApplication::sendEvent(&field, &fromAnotherWindow);
+    QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
+    EXPECT_FALSE(field.hasSelectedText());
+
+    for (const char* text : {"", "31.02.2025", "Holm"}) {
+        field.setText(text);
+        EXPECT_TRUE(field.WhatIsMissing().startsWith("Von: ")) << field.WhatIsMissing().toStdString();
+    }
+    field.setEnabled(false);
+    EXPECT_EQ(field.WhatIsMissing(), "");
+    QLocale::setDefault(QLocale::c());
 }
 
 TEST_F(Fields, AChipIsHitEverywhere) {

@@ -2,7 +2,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QDropEvent>
 #include <QGridLayout>
 #include <QLabel>
@@ -12,11 +11,11 @@
 #include <QSignalBlocker>
 
 #include "browser/studies/StudyTableModel.h"
-#include "core/Dates.h"
 #include "core/SettingsRecords.h"
 #include "dicom/DicomDates.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
+#include "ui/controls/DateField.h"
 #include "ui/controls/SmallControls.h"
 
 namespace {
@@ -116,7 +115,8 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     }
     grid->setColumnStretch(4, 80);
     grid->setRowStretch(3, 1);
-    m_birthDate->setDate(QDate(1970, 1, 1));
+    for (TDateField* date : {m_from, m_to}) date->AllowComingDays();
+    m_birthDate->SetDate(QDate(1970, 1, 1));
     ModalityFilterClick();
 }
 
@@ -141,18 +141,14 @@ QLayout* SearchMask::MakeNameField(const char* name, const char* caption, QLineE
     return field;
 }
 
-QLayout* SearchMask::MakeDate(QCheckBox*& box, QDateEdit*& date, const char* boxName, const char* dateName,
+QLayout* SearchMask::MakeDate(QCheckBox*& box, TDateField*& date, const char* boxName, const char* dateName,
                               const char* caption) {
     box = new QCheckBox(caption);
     box->setObjectName(boxName);
-    date = new QDateEdit(QDate::currentDate());
+    date = new TDateField;
     date->setObjectName(dateName);
-    date->setCalendarPopup(true);
-    date->setDisplayFormat(FormatSettings().ShortDateFormat());
-    date->setEnabled(false);
-    date->setAcceptDrops(true);
+    date->SetDate(QDate::currentDate());
     date->installEventFilter(this);
-    connect(box, &QCheckBox::toggled, date, &QWidget::setEnabled);
     return MakeOptionalField(box, date);
 }
 
@@ -214,8 +210,8 @@ QWidget* SearchMask::MakeSearchButtons() {
 void SearchMask::SearchDay(const QDate& day) {
     m_isFrom->setChecked(true);
     m_isTo->setChecked(true);
-    m_from->setDate(day);
-    m_to->setDate(day);
+    m_from->SetDate(day);
+    m_to->SetDate(day);
     emit SearchWanted();
 }
 
@@ -234,9 +230,9 @@ TStudyInfo SearchMask::BuildNetworkFilter() const {
     filter.PhysiciansName = SearchCriteria::Name(edRefPhysician->text());
     filter.StudyDescription = SearchCriteria::Beginning(edStudyDesc->text());
     filter.InstitutionName = SearchCriteria::Beginning(edInstitutionName->text());
-    if (m_hasBirthDate->isChecked()) filter.PatientBD = EncodeDicomDate(m_birthDate->date());
-    filter.StudyDate = SearchCriteria::DateRange(m_isFrom->isChecked() ? m_from->date() : QDate(),
-                                                 m_isTo->isChecked() ? m_to->date() : QDate());
+    if (m_hasBirthDate->isChecked()) filter.PatientBD = EncodeDicomDate(m_birthDate->Date());
+    filter.StudyDate = SearchCriteria::DateRange(m_isFrom->isChecked() ? m_from->Date() : QDate(),
+                                                 m_isTo->isChecked() ? m_to->Date() : QDate());
     return filter;
 }
 
@@ -251,6 +247,12 @@ bool SearchMask::IsUnfiltered() const {
                                   edStudyDesc, edInstitutionName})
         if (!SearchCriteria::IsEmptyOrWildcard(edit->text())) return false;
     return !m_isFrom->isChecked() && !m_isTo->isChecked() && !m_hasBirthDate->isChecked();
+}
+
+QString SearchMask::MissingDate() const {
+    for (const TDateField* date : {m_from, m_to, m_birthDate})
+        if (const QString text = date->WhatIsMissing(); !text.isEmpty()) return text;
+    return {};
 }
 
 StatusFilter SearchMask::Status() const {
@@ -336,9 +338,14 @@ void SearchMask::KeepSettings(TCustomSettings& settings) const {
 
 bool SearchMask::eventFilter(QObject* watched, QEvent* event) {
     auto* target = static_cast<QWidget*>(watched);
-    if (event->type() == QEvent::KeyPress && qobject_cast<QLineEdit*>(target)) {
-        const int key = static_cast<QKeyEvent*>(event)->key();
-        if (key == Qt::Key_Return || key == Qt::Key_Enter) emit SearchWanted();
+    if (auto* edit = qobject_cast<QLineEdit*>(target); edit && event->type() == QEvent::KeyPress) {
+        const auto* press = static_cast<QKeyEvent*>(event);
+        const int key = press->key();
+        if (key == Qt::Key_Down && press->modifiers() & Qt::AltModifier) return false;  // a calendar
+        if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+            emit edit->editingFinished();
+            emit SearchWanted();
+        }
         if (key == Qt::Key_Down) emit ResultsWanted();
         return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape || key == Qt::Key_Down;
     }
@@ -364,9 +371,9 @@ void SearchMask::TakeDrop(QWidget* target, const TStudyInfo& study) {
         {edStudyDesc, study.StudyDescription}, {edInstitutionName, study.InstitutionName}};
     for (const auto& [edit, text] : texts)
         if (edit == target) edit->setText(text);
-    const std::pair<QDateEdit*, QString> dates[] = {
+    const std::pair<TDateField*, QString> dates[] = {
         {m_from, study.StudyDate}, {m_to, study.StudyDate}, {m_birthDate, study.PatientBD}};
     QDate date;
     for (const auto& [edit, text] : dates)
-        if (edit == target && TryDicomDateToDate(text, date)) edit->setDate(date);
+        if (edit == target && TryDicomDateToDate(text, date)) edit->SetDate(date);
 }

@@ -10,12 +10,12 @@
 
 class QCheckBox;
 class QComboBox;
-class QDateEdit;
 class QGridLayout;
 class QLineEdit;
 class QPushButton;
 class TChip;
 class TCustomSettings;
+class TDateField;
 
 /// What is typed into the search mask, as the criteria of a query.
 struct SearchCriteria {
@@ -40,6 +40,8 @@ public:
     TStudyInfo BuildLocalFilter() const;
     /// Whether a query to an archive would ask for everything.
     bool IsUnfiltered() const;
+    /// What to tell when a ticked date is none: such a search must find nobody, not everybody.
+    QString MissingDate() const;
     StatusFilter Status() const;
 
     void ClearSearchFilterMask();
@@ -66,7 +68,7 @@ protected:
 private:
     QLineEdit* MakeEdit(const char* name);
     QLayout* MakeNameField(const char* name, const char* caption, QLineEdit* edit, const char* iconName);
-    QLayout* MakeDate(QCheckBox*& box, QDateEdit*& date, const char* boxName, const char* dateName,
+    QLayout* MakeDate(QCheckBox*& box, TDateField*& date, const char* boxName, const char* dateName,
                       const char* caption);
     QLayout* MakeModalities();
     QWidget* MakeDayButtons();
@@ -82,7 +84,7 @@ private:
     QLineEdit *edPatientID, *edAccNumber, *edPatientName, *edStudyUID, *edRefPhysician, *edStudyDesc,
         *edInstitutionName;
     QCheckBox *m_isFrom, *m_isTo, *m_hasBirthDate;
-    QDateEdit *m_from, *m_to, *m_birthDate;
+    TDateField *m_from, *m_to, *m_birthDate;
     QCheckBox *m_filtersModalities, *m_allModalities;
     std::array<TChip*, 12> m_modalities;
     QComboBox* StatusBox;

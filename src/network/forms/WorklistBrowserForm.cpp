@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -14,7 +13,6 @@
 #include <QVBoxLayout>
 
 #include "core/Config.h"
-#include "core/Dates.h"
 #include "dicom/DicomDates.h"
 #include "network/forms/RequestErrors.h"
 #include "network/forms/WorklistModel.h"
@@ -24,6 +22,7 @@
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
+#include "ui/controls/DateField.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -88,15 +87,13 @@ QLayout* TWorklistBrowserForm::MakeMask() {
 
     auto* dates = new QHBoxLayout;
     dates->setSpacing(16);
-    const auto makeDate = [&](QCheckBox*& box, QDateEdit*& date, const char* name, const char* caption) {
+    const auto makeDate = [&](QCheckBox*& box, TDateField*& date, const char* name, const char* caption) {
         box = new QCheckBox(caption);
         box->setObjectName(QString("chk") + name);
-        date = new QDateEdit(QDate::currentDate());
+        date = new TDateField;
         date->setObjectName(QString("dt") + name);
-        date->setCalendarPopup(true);
-        date->setDisplayFormat(FormatSettings().ShortDateFormat());
-        date->setEnabled(false);
-        connect(box, &QCheckBox::toggled, date, &QWidget::setEnabled);
+        date->SetDate(QDate::currentDate());
+        date->AllowComingDays();
         dates->addLayout(MakeOptionalField(box, date));
     };
     makeDate(chkFrom, m_dtFrom, "From", "From");
@@ -255,8 +252,8 @@ TWorklistItem TWorklistBrowserForm::MakeFilter() const {
     filter.SPPModality = cbModality->currentText();
     filter.PatID = edPatientID->text().trimmed();
     filter.AccNo = edAccessionNo->text().trimmed();
-    const QString from = chkFrom->isChecked() ? DateToDicomDate(m_dtFrom->date()) : QString();
-    const QString to = chkTo->isChecked() ? DateToDicomDate(m_dtTo->date()) : QString();
+    const QString from = chkFrom->isChecked() ? DateToDicomDate(m_dtFrom->Date()) : QString();
+    const QString to = chkTo->isChecked() ? DateToDicomDate(m_dtTo->Date()) : QString();
     if (!from.isEmpty() || !to.isEmpty()) filter.SPPStartDate = from + "-" + to;
     return filter;
 }
@@ -269,7 +266,11 @@ void TWorklistBrowserForm::btnSearchClick() {
         Tell(Localize[NoServer]);
         return;
     }
+    m_search.Cancel();
+    unsetCursor();
     m_model->SetRows({});
+    for (const TDateField* date : {m_dtFrom, m_dtTo})
+        if (const QString text = date->WhatIsMissing(); !text.isEmpty()) return Tell(text);
     Tell(Localize[Searching]);
     if (ProfilingIsOn())
         GetLogger()->Log(LOG_BASIC,
@@ -357,7 +358,7 @@ void TWorklistBrowserForm::btnOKClick() {
 
 void TWorklistBrowserForm::btnTodayClick() {
     for (QCheckBox* box : {chkFrom, chkTo}) box->setChecked(true);
-    for (QDateEdit* date : {m_dtFrom, m_dtTo}) date->setDate(QDate::currentDate());
+    for (TDateField* date : {m_dtFrom, m_dtTo}) date->SetDate(QDate::currentDate());
     btnSearchClick();
 }
 

@@ -9,10 +9,10 @@
 
 class QCheckBox;
 class QComboBox;
-class QDateEdit;
 class QLabel;
 class QLineEdit;
 class QTreeView;
+class TDateField;
 class WorklistModel;
 
 /// Searches the hospital's worklist and lets the user choose one order.
@@ -61,7 +61,7 @@ private:
     QLineEdit *edPatientName, *edPatientID, *edAccessionNo;
     QComboBox* cbModality;
     QCheckBox *chkFrom, *chkTo;
-    QDateEdit *m_dtFrom, *m_dtTo;
+    TDateField *m_dtFrom, *m_dtTo;
     QTreeView* vstWorklist;
     QLabel* m_note;  ///< in place of rows
     QPushButton *btnToday, *btnOK;

@@ -4,12 +4,12 @@
 #include <QCalendarWidget>
 #include <QFrame>
 #include <QKeyEvent>
-#include <QRegularExpression>
 #include <QVBoxLayout>
 
 #include "core/Dates.h"
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
+#include "ui/language/Language.h"
 
 TDateField::TDateField(QWidget* parent) : QLineEdit(parent) {
     const QAction* calendar = addAction(NyIcon("chevron-down"), QLineEdit::TrailingPosition);
@@ -20,31 +20,43 @@ TDateField::TDateField(QWidget* parent) : QLineEdit(parent) {
 }
 
 QDate TDateField::Date() const {
-    QString typed = text().trimmed();
-    // "03111968" in the order of this place.
-    static const QRegularExpression digits("^\\d{6}(\\d\\d)?$");
-    if (digits.match(typed).hasMatch()) {
-        const bool yearFirst = FormatSettings().ShortDateFormat().startsWith('y');
-        const qsizetype first = yearFirst ? typed.size() - 4 : 2;
-        typed.insert(first + 2, '/').insert(first, '/');
-    }
-    QDate date;
-    return TryParseDateText(typed, date) ? date : QDate();
+    constexpr int comingYears = 20;
+    const QDate today = QDate::currentDate();
+    const QDate latest = m_allowsComing ? today.addYears(comingYears) : today;
+    return FormatSettings().TypedDate(text(), latest).value_or(QDate());
 }
 
 void TDateField::SetDate(const QDate& date) {
     setText(FormatSettings().DateToStr(date));
 }
 
+QString TDateField::WhatIsMissing() const {
+    if (!isEnabled() || Date().isValid()) return {};
+    const QDate example(QDate::currentDate().year(), 12, 31);  // which shows what stands first
+    return TNyLocalize::Localize("DateMissing", "%1: please enter a date, such as %2.")
+        .arg(accessibleName().remove(':'), FormatSettings().DateToStr(example));
+}
+
 void TDateField::Settle() {
     if (const QDate date = Date(); date.isValid()) SetDate(date);
     Mark(this, "wrong", IsWrong());
+    m_selectsAtClick = true;  // the next date
 }
 
 void TDateField::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_F4 || (event->key() == Qt::Key_Down && event->modifiers() & Qt::AltModifier))
         return ShowCalendar();
     QLineEdit::keyPressEvent(event);
+}
+
+void TDateField::focusInEvent(QFocusEvent* event) {
+    QLineEdit::focusInEvent(event);
+    m_selectsAtClick = event->reason() == Qt::MouseFocusReason;
+}
+
+void TDateField::mouseReleaseEvent(QMouseEvent* event) {
+    QLineEdit::mouseReleaseEvent(event);
+    if (std::exchange(m_selectsAtClick, false) && !hasSelectedText()) selectAll();
 }
 
 void TDateField::ShowCalendar() {

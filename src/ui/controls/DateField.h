@@ -3,8 +3,8 @@
 #include <QDate>
 #include <QLineEdit>
 
-/// A date that may be left out: typed as people write it here, or chosen from a calendar. What is no date is
-/// marked when the field is left.
+/// A date: typed as people write it here, or chosen from a calendar. What is no date is marked when the field
+/// is left. A click into the field selects what is there, the next one chooses a place in it.
 class TDateField : public QLineEdit {
     Q_OBJECT
 public:
@@ -13,11 +13,19 @@ public:
     QDate Date() const;  ///< invalid for an empty text, and for one that is no date
     void SetDate(const QDate& date);
     bool IsWrong() const { return !text().trimmed().isEmpty() && !Date().isValid(); }
+    /// Of a year with two digits the day may still come: "30" is 2030 rather than 1930. No birth is.
+    void AllowComingDays() { m_allowsComing = true; }
+    /// What to tell whoever must enter a date here; empty when one is there, and for a disabled field.
+    QString WhatIsMissing() const;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
     void ShowCalendar();
     void Settle();
+
+    bool m_allowsComing = false, m_selectsAtClick = false;
 };

@@ -1,6 +1,5 @@
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QListWidget>
@@ -17,6 +16,7 @@
 #include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/Lists.h"
+#include "ui/controls/DateField.h"
 #include "ui/controls/SmallControls.h"
 
 namespace {
@@ -66,9 +66,8 @@ QLayout* fields() {
     grid->addLayout(MakeField({}, "Character set", typed), 2, 1);
     grid->addLayout(MakeField({}, "Copies", new QSpinBox), 2, 2);
     auto* from = new QCheckBox("From:");
-    auto* date = new QDateEdit(QDate(2025, 5, 14));
-    date->setCalendarPopup(true);
-    date->setDisplayFormat("dd/MM/yyyy");
+    auto* date = new TDateField;
+    date->SetDate({2025, 5, 14});
     grid->addLayout(MakeOptionalField(from, date), 2, 3);
     grid->addLayout(MakeField({}, "Read only", fixed), 3, 0);
     return grid;

@@ -1,7 +1,6 @@
 // How the parts come together: the patterns for dialogs and main windows.
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLineEdit>
@@ -18,6 +17,7 @@
 #include "ui/Lists.h"
 #include "ui/NyForm.h"
 #include "ui/controls/CellButtonDelegate.h"
+#include "ui/controls/DateField.h"
 #include "ui/controls/SmallControls.h"
 #include "ui/controls/ToolBar.h"
 
@@ -73,9 +73,8 @@ QLayout* searchMask() {
     for (int i = 0; i < captions.size(); ++i)
         mask->addLayout(MakeField({}, captions[i], edit()), i / 2, i % 2);
     auto* from = new QCheckBox("From:");
-    auto* date = new QDateEdit(QDate(2025, 5, 14));
-    date->setDisplayFormat("dd/MM/yyyy");
-    date->setCalendarPopup(true);
+    auto* date = new TDateField;
+    date->SetDate({2025, 5, 14});
     mask->addLayout(MakeOptionalField(from, date), 0, 2);
     mask->addLayout(MakeField({}, "Status", list({"All", "Read", "Unread"})), 1, 2);
     auto* chips = new QHBoxLayout;
