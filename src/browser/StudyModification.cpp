@@ -130,7 +130,8 @@ bool StudyModification::IsWorking() const {
     return m_form && m_form->IsWorking();
 }
 
-// Ticked are exactly the studies that were modified, also when the search does not find them any more.
+// The study that has the images now is ticked, also when the search does not find it any more. The one that
+// they have left can be another patient's.
 void StudyModification::ShowResult(const QStringList& studies) {
     m_browser->RefreshDatabaseView();
     StudyTableModel* list = m_browser->Parts().list;
@@ -140,7 +141,7 @@ void StudyModification::ShowResult(const QStringList& studies) {
             rows << *row;
             list->PutStudy(*row);
         }
-    list->TickOnly(studies);
+    list->TickOnly(studies.mid(0, 1));
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     const QString node = info->GetCustomSettings()->ModifyDicomSendDestination;
     if (!node.isEmpty() && info->GetDicomSettings()->NodeCanReceive(node))

@@ -10,6 +10,7 @@
 #include <QValidator>
 #include <algorithm>
 
+#include "core/Dates.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 #include "ui/Styles.h"
@@ -78,13 +79,25 @@ public:
         auto* edit = new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
-        if (rule.length > 0) edit->setMaxLength(rule.length);
+        // The length holds for what is typed: a stored text stays whole.
+        if (rule.length > 0)
+            edit->setMaxLength(std::max(rule.length, int(index.data(Qt::EditRole).toString().size())));
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
         // The view selects the whole text; whoever corrects a letter begins at the end.
         QMetaObject::invokeMethod(
             edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
+    }
+
+    // Who only clicks into a field changes nothing. A date is shown as it was understood.
+    void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override {
+        const auto* edit = static_cast<QLineEdit*>(editor);
+        if (!edit->isModified()) return;
+        const bool isDate = AttributeRule(index.data(Qt::UserRole).toInt()) == AttributeRule::Date;
+        const FormatSettings place;
+        const std::optional<QDate> date = isDate ? place.TypedDate(edit->text()) : std::nullopt;
+        model->setData(index, date ? place.DateToStr(*date) : edit->text(), Qt::EditRole);
     }
 
     // The tag stands quietly at the right of the name.

@@ -130,9 +130,10 @@ bool isDocument(const QString& sopClass) {
 QString dicomText(const Attribute& row) {
     if (row.rule == Rule::Date) return LocalDateToDicomDate(row.value);
     if (!row.IsChanged()) return row.value;
-    if (row.tag == Tag::PatientName || row.tag == Tag::ReferringPhysiciansName)
-        return SanitizeFieldText(row.value).replace("^ ", "^");
-    return row.value;
+    if (row.tag != Tag::PatientName && row.tag != Tag::ReferringPhysiciansName) return row.value;
+    // Beside a "^" a comma belongs to its part: "Meier, geb. Huber^Anna".
+    const bool isDicom = row.value.contains('^');
+    return QString(isDicom ? row.value : SanitizeFieldText(row.value)).replace("^ ", "^");
 }
 
 }  // namespace
@@ -300,9 +301,12 @@ void TModifyDcmForm::ShowNote() {
                      "shown here.") +
                      '\n' + m_differences.mid(0, 4).join('\n');
     if (m_isAnonymous)
-        lines << TNyLocalize::Localize("ModifyAnonymous",
-                                       "All that names the patient, the institution and its people goes from "
-                                       "the images, too. What is written into the pictures stays.");
+        lines << TNyLocalize::Localize(
+            "ModifyAnonymous",
+            "All that names the patient, the institution and its people goes from "
+            "the images, too. What is written into the pictures stays. The "
+            "study itself is changed, not a copy: afterwards nobody can tell whose "
+            "it was.");
     m_note->setText(lines.join('\n'));
     m_note->setVisible(!lines.isEmpty());
     layout()->activate();
@@ -381,15 +385,14 @@ void TModifyDcmForm::btnWorkListClick() {
 void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     const TWorklistSettings& wanted = GetInfo()->GetDicomSettings()->Worklist;
     const std::pair<TTagArray, QString> values[] = {
-        {Tag::PatientName, wanted.QueryPatName ? DisplayNameToPN(entry.PatientName) : QString()},
+        {Tag::PatientName, wanted.QueryPatName ? entry.PatientName : QString()},
         {Tag::PatientID, wanted.QueryPatID ? entry.PatientID : QString()},
         {Tag::AccessionNumber, wanted.QueryAccNo ? entry.AccessionNumber : QString()},
         {Tag::PatientsBirthDate, wanted.QueryPatBD ? FormatDicomDate(entry.PatientBD) : QString()},
         {Tag::PatientsSex, wanted.QueryPatSex ? entry.PatientSex : QString()},
         {Tag::StudyDate, wanted.QueryStudyDate ? FormatDicomDate(entry.StudyDate) : QString()},
         {Tag::StudyDescription, wanted.QueryStudyDescr ? entry.StudyDescription : QString()},
-        {Tag::ReferringPhysiciansName,
-         wanted.QueryRefPhys ? DisplayNameToPN(entry.PhysiciansName) : QString()},
+        {Tag::ReferringPhysiciansName, wanted.QueryRefPhys ? entry.PhysiciansName : QString()},
         {Tag::StudyInstanceUID, wanted.QueryStudyUID ? entry.StudyInstanceUID : QString()}};
     const PatientKey patient{values[1].second, values[0].second};
 
@@ -523,8 +526,10 @@ bool TModifyDcmForm::FillMandatoryValues() {
     const auto fill = [](AttributeModel& values, TTagArray tag, auto make) {
         if (values.Value(tag).isEmpty()) values.SetValue(tag, make());
     };
-    fill(*m_studyValues, Tag::PatientName, GenerateAnonymousName);
-    fill(*m_studyValues, Tag::PatientID, GenerateAnonymousID);
+    if (IsStudyLevel()) {  // some series alone would become another patient's
+        fill(*m_studyValues, Tag::PatientName, GenerateAnonymousName);
+        fill(*m_studyValues, Tag::PatientID, GenerateAnonymousID);
+    }
     fill(*m_studyValues, Tag::StudyInstanceUID, [] { return GenerateUID(2); });
     QStringList uids{m_studyValues->Value(Tag::StudyInstanceUID)};
     if (ModifyGridSeries->isVisible()) {

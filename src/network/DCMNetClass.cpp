@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
+#include "dicom/PersonNames.h"
 #include "dicom/Uids.h"
 #include "network/CurrentRequest.h"
 #include "network/QueryKeys.h"
@@ -392,12 +393,12 @@ void TDCMNetClass::FindWorklistCallback() {
     ++FJobsDone;
     TStudyInfo& row = FQueryResults.emplace_back();
     row.PatientID = answer.Text(patientId);
-    row.PatientName = answer.Name(patientName);
+    row.PatientName = StripTrailingCarets(answer.Text(patientName));
     row.PatientSex = answer.Text(sex);
     row.PatientBD = answer.Date(birthDate);
     row.StudyInstanceUID = answer.Own(studyUid);
     row.AccessionNumber = answer.Text(accessionNumber);
-    row.PhysiciansName = answer.Name(physician);
+    row.PhysiciansName = StripTrailingCarets(answer.Text(physician));
 
     // An order with several steps has no one date or modality.
     std::uint32_t steps = 0;

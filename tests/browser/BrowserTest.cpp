@@ -1,6 +1,7 @@
 // The study browser as a person uses it, with database, viewer and files, without a server.
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QDir>
@@ -33,6 +34,7 @@
 #include "browser/files/FileScan.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
+#include "browser/studies/SearchMask.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
 #include "core/Files.h"
@@ -298,6 +300,28 @@ TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
     EXPECT_TRUE(until([&] { return Names() == QStringList({"Berg", "Berger"}); }));
     QTest::qWait(500);
     EXPECT_EQ(Names(), QStringList({"Berg", "Berger"}));
+}
+
+TEST_F(Browser, ADateThatIsNoneFindsNobody) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    form->findChild<QCheckBox*>("CheckBox2")->click();
+    for (const char* date : {"31 Feb 2024", "", "2412"}) {
+        Type("DateTimePicker2", date);
+        EXPECT_EQ(List().Count(), 0) << date;
+        EXPECT_TRUE(ListSays(form->Parts().mask->MissingDate())) << date;
+        emit form->Parts().pages->PageChosen(BrowserPage::Database);
+        EXPECT_EQ(List().Count(), 0) << date << ": the page was chosen again";
+        Type("DateTimePicker2", "31122024");
+        EXPECT_EQ(List().Count(), 1);
+        EXPECT_EQ(form->findChild<QLineEdit*>("DateTimePicker2")->text(), "31 Dec 2024");
+    }
+    Import("Berg^Ole", "2");
+    Type("DateTimePicker2", "");
+    Import("Cox^Eve", "3");
+    form->findChild<DatabaseWatch*>()->Beat();
+    form->findChild<QPushButton*>("ClearFieldsBtn")->click();
+    EXPECT_TRUE(until([&] { return List().Count() == 3; }));
 }
 
 TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
@@ -1144,6 +1168,31 @@ TEST_F(Browser, DeleteNamesAStudyWithoutDescriptionWithoutGaps) {
     form->DeleteSelection(form.get());
     const QString named = no.Details().value(0);
     EXPECT_TRUE(named.endsWith("2024: the whole study (1 image)")) << named.toStdString();
+}
+
+TEST_F(Browser, AStudyThatWasTakenApartIsTickedWithoutWhatItHasLeft) {
+    Phantom first(Phantom::CT), second(Phantom::CT);
+    first.slices = second.slices = 1;
+    second.studyUid = first.studyUid;
+    for (const Phantom& phantom : {first, second})
+        for (const QString& file : phantom.write(installation.path("import/" + phantom.seriesUid)))
+            ImportFileToDatabase(file, false);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    form->Parts().table->expand(List().index(0, 0));
+    ASSERT_TRUE(until([&] { return List().IndexOf(first.studyUid, first.seriesUid).isValid(); }));
+    List().setData(List().IndexOf(first.studyUid, first.seriesUid), Qt::Checked, Qt::CheckStateRole);
+    PreparedAnswers answers;
+    answers
+        .Use([&](QDialog& window) {
+            window.findChild<QPushButton*>("btnSplit")->click();
+            until([&] { return window.result() == QDialog::Accepted; });
+            return window.result();
+        })
+        .Press(QMessageBox::Yes);
+    StudyModification(form.get()).Modify();
+    EXPECT_EQ(List().Count(), 2);
+    ASSERT_EQ(List().TickedCount(), 1);
+    EXPECT_NE(List().TickedStudies().first().StudyInstanceUID, first.studyUid);
 }
 
 TEST_F(Browser, MergingTwoPatientsIsNoCommonQuestion) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
 
@@ -76,6 +77,58 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
         form.findChild<QPushButton*>("btnAccept")->click();
         EXPECT_TRUE(answers.Asked().value(0).contains("Berg, Ole"));
         EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, phantom.patientId);
+    }
+    Workers().waitForDone();
+    FreeAllSingletons();
+}
+
+TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
+    const TestInstallation folder;
+    ASSERT_TRUE(Installation::prepare(nullptr));
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    ASSERT_EQ(Archive::Instance().Open(), QString());
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.patientId.clear();
+    phantom.accessionNumber = "A number of more than 16 letters";
+    for (const char* series : {"first", "second"}) {
+        phantom.seriesUid = GenerateUID(3);
+        ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path(series))[0], false), "");
+    }
+    {
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
+        form.show();
+        auto* table = form.findChild<AttributeTable*>("ModifyGridStudy");
+        auto& values = *static_cast<AttributeModel*>(table->model());
+        // As people do it: a click opens the field, the next one leaves it.
+        const auto edit = [&](TTagArray tag, const QString& text) {
+            for (int row = 0; row < values.rowCount(); ++row) {
+                if (values.Rows()[row].tag != tag) continue;
+                table->setCurrentIndex(values.index(row, 1));
+                QTest::qWait(1);  // the field before goes
+                auto* field = table->findChild<QLineEdit*>();
+                ASSERT_TRUE(field);
+                if (!text.isEmpty()) field->selectAll();
+                QTest::keyClicks(field, text);
+            }
+            table->setCurrentIndex(values.index(0, 1));
+        };
+        edit(Tag::AccessionNumber, {});
+        EXPECT_EQ(values.Value(Tag::AccessionNumber), phantom.accessionNumber);
+        edit(Tag::StudyDate, "24122025");
+        EXPECT_EQ(values.Value(Tag::StudyDate), "24 Dec 2025");
+        edit(Tag::StudyDescription, "Knee");
+
+        const PreparedAnswers answers;
+        form.findChild<QPushButton*>("btnAccept")->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+        EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
+        EXPECT_EQ(Archive::Instance().SeriesOf(phantom.studyUid).size(), 2);
+        const TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
+        EXPECT_EQ(study.PatientID, "");
+        EXPECT_EQ(study.AccessionNumber, phantom.accessionNumber);
     }
     Workers().waitForDone();
     FreeAllSingletons();

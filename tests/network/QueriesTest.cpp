@@ -208,7 +208,7 @@ TEST_F(QueriesTest, AWorklistOrderBecomesARow) {
     EXPECT_EQ(peer.asked(0x0008, 0x0060), "CT");
     EXPECT_EQ(peer.asked(0x0040, 0x0010), "ROOM1");
     ASSERT_EQ(rows.size(), 2);
-    EXPECT_EQ(rows[0].PatientName, "Doe, John");
+    EXPECT_EQ(rows[0].PatientName, "Doe^John");
     EXPECT_EQ(rows[0].Modalities, "CT");
     EXPECT_EQ(rows[0].StudyDescription, "Knee");
     EXPECT_EQ(rows[1].Modalities, "") << "an order with two steps has no one modality";

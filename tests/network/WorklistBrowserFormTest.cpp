@@ -1,7 +1,6 @@
 #include <QAbstractItemModel>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPushButton>
@@ -29,7 +28,7 @@ protected:
 
 TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     peer.setAnswers({{"PatientName=Doe^John", "StudyInstanceUID=1.2.3"},
-                     {"PatientName=Adams^Eve", "StudyInstanceUID=1.2.4"}});
+                     {"PatientName=Adams, born Bell^Eve^", "StudyInstanceUID=1.2.4"}});
     TWorklistBrowserForm form;
     form.show();
     auto* list = Find<QTreeView>(form, "vstWorklist");
@@ -44,7 +43,10 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     Type(form, "edPatientName", "Doe, John");
     auto* chkTo = Find<QCheckBox>(form, "chkTo");
     chkTo->click();
-    Find<QDateEdit>(form, "dtTo")->setDate(QDate(2024, 1, 31));
+    Type(form, "dtTo", "31 Feb 2024");
+    Click(form, "btnSearch");
+    EXPECT_EQ(peer.requests(), 0) << "no date must not mean every date";
+    Type(form, "dtTo", "31 Jan 2024");
     ASSERT_TRUE(search());
     EXPECT_EQ(peer.asked(0x0010, 0x0010), "Doe^John*");
     EXPECT_EQ(peer.asked(0x0040, 0x0002), "-20240131");
@@ -55,7 +57,8 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, second);
     Click(form, "btnOK");
     EXPECT_EQ(form.result(), QDialog::Accepted);
-    EXPECT_EQ(form.SelectedWorklistStudy().PatientName, "Adams, Eve");
+    EXPECT_EQ(list->model()->index(1, 2).data(), "Adams, born Bell, Eve");
+    EXPECT_EQ(form.SelectedWorklistStudy().PatientName, "Adams, born Bell^Eve");
 
     chkTo->setChecked(false);
     form.show();

@@ -6,6 +6,7 @@
 
 #include "core/Config.h"
 #include "dicom/DicomDates.h"
+#include "dicom/PersonNames.h"
 #include "ui/Colors.h"
 #include "ui/Styles.h"
 #include "ui/language/Texts.h"
@@ -36,7 +37,7 @@ QString WorklistModel::Text(const TStudyInfo& row, int column) const {
         case PatientID:
             return row.PatientID;
         case PatientName:
-            return row.PatientName;
+            return PNToDisplayName(row.PatientName);
         case BirthDate:
             return row.PatientBD;
         case Sex:
