@@ -21,7 +21,7 @@ QImage threePixels() {
 
 TStudyInfo study() {
     TStudyInfo study;
-    study.PatientName = QString::fromUtf8("Сорокина, Анна");
+    study.PatientName = QString::fromUtf8("Сорокина^Анна");
     study.PatientID = "12";
     study.PatientBD = "31.01.1960";
     study.StudyDate = "2024-02-29";
