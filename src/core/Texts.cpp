@@ -1,5 +1,6 @@
 #include "core/Texts.h"
 
+#include <QHash>
 #include <QJsonDocument>
 #include <QLocale>
 #include <QStringDecoder>
@@ -29,6 +30,31 @@ QString ReplaceInvalidFileNameChars(const QString& text) {
         if (QStringView(u"\"*/:<>?\\|").contains(character)) character = '_';
     }
     return OutsideNames::plainName(name);
+}
+
+QString PlainLetters(const QString& text) {
+    static const QHash<QChar, QString> plain = {{u'Ø', "O"},  {u'Ł', "L"},  {u'Đ', "D"},
+                                                {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
+    const bool isPlain =
+        std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 0x80; });
+    if (isPlain) {  // by far the most, and Qt takes its time
+        QString upper(text.size(), Qt::Uninitialized);
+        std::transform(text.begin(), text.end(), upper.begin(), [](QChar letter) {
+            return letter >= u'a' && letter <= u'z' ? QChar(letter.unicode() - u'a' + u'A') : letter;
+        });
+        return upper;
+    }
+    QString letters;
+    letters.reserve(text.size());
+    for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
+        if (character.combiningClass() >= QChar::Combining_BelowLeftAttached) continue;  // no vowel of Thai
+        const auto known = character.unicode() < 0x80 ? plain.cend() : plain.constFind(character);
+        if (known == plain.cend())
+            letters += character;
+        else
+            letters += *known;
+    }
+    return letters;
 }
 
 void RemoveLineBreaks(QString& text) {

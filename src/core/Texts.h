@@ -18,6 +18,8 @@ QString DoubleQuotedStr(const QString& text);
 QString EscapeQuotesAndBackslashes(const QString& text);
 /// A text from outside as the name of one file: never a path, never empty, no control characters.
 QString ReplaceInvalidFileNameChars(const QString& text);
+/// In capitals and without accents, as indexes have it: Ç beside C, Ø beside O.
+QString PlainLetters(const QString& text);
 void RemoveLineBreaks(QString& text);
 
 /// As the modules take texts; valid as long as `text`.

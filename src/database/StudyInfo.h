@@ -7,6 +7,8 @@
 #include <optional>
 #include <variant>
 
+#include "dicom/PatientIdentity.h"
+
 /// The study list: plain rows that the study database, the network client, the folder scan and the DICOMDIR
 /// reader fill, and that browser, viewer, sending and disc export read. Rows are values: assignment copies
 /// all of them, and an empty text means that the value is absent. Dates are "yyyymmdd" or texts in the local
@@ -105,6 +107,8 @@ struct TStudyInfo {
     std::optional<QDate> StudyDay() const;
     std::optional<QDate> BirthDay() const;
     std::optional<QTime> StudyClock() const;
+
+    PatientIdentity Patient() const { return {PatientName, PatientID, BirthDay().value_or(QDate())}; }
 
     /// Ticks or clears every series as the study is; Mix leaves them alone.
     void CheckSeriesLevel();

@@ -273,7 +273,7 @@ void TDIFrameCustom::KeepPatientName(const QString& name) {
 }
 
 void TDIFrameCustom::TakeStoredPatient() {
-    const QString id = PatientID(), name = TStudyInfo::NormalizedPatientName(PNToDisplayName(PatientName()));
+    const QString id = PatientID(), name = ComparableName(PatientName());
     const QString asked = id + '\n' + name;
     if (asked == m_stored.asked) return;
     GiveUpStoredPatient();
@@ -282,7 +282,7 @@ void TDIFrameCustom::TakeStoredPatient() {
     QSet<QDate> births;
     QSet<QString> sexes;
     for (const TStudyInfo& study : Archive::Instance().Find(TStudyKeys{.PatientIDs = {id}})) {
-        if (TStudyInfo::NormalizedPatientName(study.PatientName) != name) continue;
+        if (ComparableName(study.PatientName) != name) continue;
         if (const std::optional<QDate> birth = study.BirthDay()) births << *birth;
         if (study.PatientSex == "M" || study.PatientSex == "F") sexes << study.PatientSex;
     }

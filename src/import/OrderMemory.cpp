@@ -1,19 +1,11 @@
 #include "import/OrderMemory.h"
 
-#include "database/StudyInfo.h"
+#include "dicom/PatientIdentity.h"
 #include "dicom/PersonNames.h"
-
-namespace {
-
-QString comparable(const QString& name) {
-    return TStudyInfo::NormalizedPatientName(PNToDisplayName(name)).simplified();
-}
-
-}  // namespace
 
 bool AreDifferent(const PatientKey& one, const PatientKey& other) {
     if (!one.id.isEmpty() && !other.id.isEmpty()) return one.id.trimmed() != other.id.trimmed();
-    return comparable(one.name) != comparable(other.name);
+    return ComparableName(one.name) != ComparableName(other.name);
 }
 
 QString NamesOf(const QList<PatientKey>& patients) {

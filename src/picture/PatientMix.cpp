@@ -1,7 +1,6 @@
 #include "picture/PatientMix.h"
 
 #include "database/StudyInfo.h"
-#include "dicom/PersonNames.h"
 
 namespace {
 
@@ -18,21 +17,21 @@ bool haveOtherNumbers(const TPatientMixInfo& reference, const DICOMdata& image) 
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) {
     reference.PatientDiffers = false;
     if (reference.StudyInstanceUID.isEmpty()) return reference;
-    const QString shown = TStudyInfo::NormalizedPatientName(PNToDisplayName(image.PatientName));
+    const QString shown = ComparableName(image.PatientName);
     // Images of another patient can bear the study's UID. What one of them leaves out makes no difference
     // there.
     if (image.SUID == reference.StudyInstanceUID) {
         const auto differ = [](const QString& a, const QString& b) {
             return !a.isEmpty() && !b.isEmpty() && a != b;
         };
-        reference.PatientDiffers = differ(shown, TStudyInfo::NormalizedPatientName(reference.PatientName)) ||
+        reference.PatientDiffers = differ(shown, ComparableName(reference.PatientName)) ||
                                    differ(image.Birthdate, reference.PatientDOB) ||
                                    haveOtherNumbers(reference, image);
         return reference;
     }
     TStudyInfo study;
     study.PatientSex = reference.PatientSex;
-    reference.PatientDiffers = shown != TStudyInfo::NormalizedPatientName(reference.PatientName) ||
+    reference.PatientDiffers = shown != ComparableName(reference.PatientName) ||
                                !study.HasEqualPatientSex(image.Sex) ||
                                image.Birthdate != reference.PatientDOB || haveOtherNumbers(reference, image);
     return reference;
@@ -42,8 +41,7 @@ bool IsSamePatient(const TStudyInfo& a, const TStudyInfo& b) {
     const std::optional<QDate> birth = a.BirthDay(), otherBirth = b.BirthDay();
     if (birth && otherBirth && birth != otherBirth) return false;
     const bool hasSameBirthDay = birth && otherBirth;
-    const bool hasSameName =
-        TStudyInfo::NormalizedPatientName(a.PatientName) == TStudyInfo::NormalizedPatientName(b.PatientName);
+    const bool hasSameName = ComparableName(a.PatientName) == ComparableName(b.PatientName);
     const QString id = a.PatientID.trimmed();
     if (!id.isEmpty() && id == b.PatientID.trimmed()) return hasSameName || hasSameBirthDay;
     return hasSameName && hasSameBirthDay;

@@ -9,6 +9,7 @@
 #include "browser/studies/StudySort.h"
 #include "browser/studies/StudyTable.h"
 #include "core/Config.h"
+#include "core/Texts.h"
 #include "dicom/PersonNames.h"
 #include "ui/Lists.h"
 
@@ -109,9 +110,9 @@ void PatientTableModel::RemovePatientOf(const TStudyInfo& study) {
 SortKey PatientTableModel::KeyOf(const TStudyInfo& study, StudySortKeys& keys) const {
     switch (m_column) {
         case Name:
-            return SortText(study.PatientName);
+            return PlainLetters(study.PatientName);
         case ID:
-            return SortText(study.PatientID);
+            return PlainLetters(study.PatientID);
         case BirthDate:
             return keys.DateKey(study.PatientBD);
         default:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "browser/studies/StudyColumns.h"
+#include "core/Texts.h"
 #include "dicom/DicomDates.h"
 
 bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
@@ -19,31 +20,6 @@ bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
             break;
     }
     return true;
-}
-
-QString SortText(const QString& text) {
-    static const QHash<QChar, QString> plain = {{u'Ø', "O"},  {u'Ł', "L"},  {u'Đ', "D"},
-                                                {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
-    const bool isPlain =
-        std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 0x80; });
-    if (isPlain) {  // by far the most, and Qt takes its time
-        QString upper(text.size(), Qt::Uninitialized);
-        std::transform(text.begin(), text.end(), upper.begin(), [](QChar letter) {
-            return letter >= u'a' && letter <= u'z' ? QChar(letter.unicode() - u'a' + u'A') : letter;
-        });
-        return upper;
-    }
-    QString letters;
-    letters.reserve(text.size());
-    for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
-        if (character.category() == QChar::Mark_NonSpacing) continue;
-        const auto known = character.unicode() < 0x80 ? plain.cend() : plain.constFind(character);
-        if (known == plain.cend())
-            letters += character;
-        else
-            letters += *known;
-    }
-    return letters;
 }
 
 // Letters beyond Latin-1, and all behind them, count as the last one there: then the whole texts decide.
@@ -71,7 +47,7 @@ QString StudySortKeys::DateKey(const QString& date) {
 
 QString StudySortKeys::Key(const TStudyInfo& study) {
     const StudyColumnInfo& column = ColumnInfo(m_column);
-    return column.key ? column.key(study, *this) : SortText(column.text(study));
+    return column.key ? column.key(study, *this) : PlainLetters(column.text(study));
 }
 
 void SortStudies(TArrStudyInfo& studies, int column, bool descending) {

@@ -43,8 +43,5 @@ private:
     QHash<QString, QString> m_dates;
 };
 
-/// The letters without case and accents, as indexes put them: Ç beside C, Ø beside O.
-QString SortText(const QString& text);
-
 /// Sorts by a column of the study table (-1: not at all). Descending is the ascending order turned round.
 void SortStudies(TArrStudyInfo& studies, int column, bool descending);

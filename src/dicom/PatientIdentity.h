@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QDate>
+#include <QString>
+
+#include "core/Tags.h"
+
+class TdcmHdrObj;
+
+/// Whose an object is, as it says itself or as a list has it.
+struct PatientIdentity {
+    QString name, id;  ///< the name in DICOM's form or as people read it
+    QDate birth;       ///< null when it is not told
+
+    static PatientIdentity Of(const TdcmHdrObj& object);
+    /// One element of an object; those that are none of the three change nothing.
+    void Take(TTagArray tag, const QString& value);
+};
+
+/// What the patient of an object is to the one who is known. Each answer asks for more care than the last.
+enum class PatientMatch {
+    Same,       ///< nothing differs; the object may tell more than is known
+    LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
+    Corrected,  ///< one of the three is another one
+    Another     ///< neither name nor ID is the same, or two of the three differ. What either side lacks is
+                ///< not the same; a lacking birth date makes no difference.
+};
+
+/// The one place that decides it. Names count as ComparableName has them, IDs without case.
+PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known);
+
+/// "MULLER^HANS" for "Müller, Hans, Dr." and for "Mueller^Hans=...": family and given name in the first
+/// writing that is not empty, in capitals and without accents, a "*" for what could not be read. Empty
+/// without a name.
+QString ComparableName(const QString& name);
