@@ -34,10 +34,6 @@ QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
 }
 
-QString hashOf(const TdcmHdrObj& header, TTagArray tag) {
-    return hashOf(header.ReadTagValue(Tag::StudyInstanceUID), tag, header.ReadTagValue(tag));
-}
-
 QJsonArray toJson(const QSet<QString>& texts) {
     return QJsonArray::fromStringList(QStringList(texts.begin(), texts.end()));
 }
@@ -55,12 +51,16 @@ struct Entry {
     bool isAnonymous = false, keepsDocuments = false;
     QString otherPerson;  // of an anonymous study: the name of all but the patient
 
-    bool Knows(const TdcmHdrObj& header) const {
-        const bool name = known.contains(hashOf(header, Tag::PatientName)),
-                   id = known.contains(hashOf(header, Tag::PatientID));
+    // `study`: what the object names, whichever it is in now.
+    bool Knows(const QString& study, const PatientIdentity& patient) const {
+        const auto isKnown = [&](TTagArray tag, const QString& text) {
+            return known.contains(hashOf(study, tag, text));
+        };
+        const bool id = isKnown(Tag::PatientID, patient.id),
+                   name = isKnown(Tag::PatientName, ComparableName(patient.name)) ||
+                          isKnown(Tag::PatientName, patient.name);  // of earlier versions
         if (!isAnonymous) return name && id;
-        return (name && !header.ReadTagValue(Tag::PatientName).isEmpty()) ||
-               (id && !header.ReadTagValue(Tag::PatientID).isEmpty());
+        return (name && !patient.name.isEmpty()) || (id && !patient.id.isEmpty());
     }
     // An archive can write a name in another way.
     bool KnowsOneOf(const TStudyInfo& study) const {
@@ -169,7 +169,20 @@ bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
+// An archive may tell another birth date, or another ID for the same name. What it lacks, it has taken out.
+bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
+    const bool isLacking = (ComparableName(row.name).isEmpty() && !ComparableName(stored.name).isEmpty()) ||
+                           (row.id.trimmed().isEmpty() && !stored.id.trimmed().isEmpty());
+    return isLacking || Compare(row, stored) == PatientMatch::Another ||
+           Compare({row.name, stored.id, {}}, {stored.name, stored.id, {}}) >= PatientMatch::Corrected;
+}
+
 }  // namespace
+
+CorrectionNotes CorrectionNotes::Here() {
+    const TSQLiteConnection* connection = TSQLiteConnection::GetInstance();
+    return {connection->Box(), connection->DatabaseDir()};
+}
 
 QString CorrectionNotes::NoteOf(const QString& study) const {
     const QString folder = m_box.studyFolder(study);
@@ -211,7 +224,7 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
     // What arrives is written anew in any case: repeated, it is the same as the stored one to the byte.
     const bool isDone =
         isInPlace && (note.changedSingly.contains(object) || (owner == study && entry.IsMetBy(header)));
-    if (isDone || !entry.Knows(header)) return {};
+    if (isDone || !entry.Knows(study, PatientIdentity::Of(header))) return {};
 
     ModificationOrder order;
     order.studyUid = study;
@@ -296,6 +309,28 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     }
 }
 
+std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study) const {
+    const QString folder = m_box.studyFolder(study.StudyInstanceUID);
+    if (folder.isEmpty()) return {};
+    for (const QString& series : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        QDirIterator files(folder + series, {"*.dcm"}, QDir::Files);
+        TStudyInfo stored;
+        if (!files.hasNext() || !THeaderClass().ReadObjectHeader(files.next(), stored) ||
+            !isOthers(study.Patient(), stored.Patient()))
+            continue;
+        try {
+            // Of any series: this one can have joined the study.
+            const PatientIdentity patient{DisplayNameToPN(study.PatientName), study.PatientID, {}};
+            for (const Entry& entry : read(NoteOf(study.StudyInstanceUID)).entries)
+                if (entry.Knows(study.StudyInstanceUID, patient)) return {};
+        } catch (const DamagedNote&) {
+            // It knows nobody any more.
+        }
+        return stored;
+    }
+    return {};
+}
+
 bool CorrectionNotes::IsAnonymous(const QString& study) const {
     const Note note = read(NoteOf(study));
     return std::any_of(note.entries.begin(), note.entries.end(),
@@ -311,8 +346,11 @@ QString CorrectionNotes::SeriesNow(const QString& study, const QString& series) 
 }
 
 void CorrectionNotes::Learn(const TdcmHdrObj& header, FormerNames& names) {
-    names[header.ReadTagValue(Tag::SeriesInstanceUID)] << hashOf(header, Tag::PatientName)
-                                                       << hashOf(header, Tag::PatientID);
+    const QString study = header.ReadTagValue(Tag::StudyInstanceUID);
+    const PatientIdentity patient = PatientIdentity::Of(header);
+    names[header.ReadTagValue(Tag::SeriesInstanceUID)]
+        << hashOf(study, Tag::PatientName, ComparableName(patient.name))
+        << hashOf(study, Tag::PatientID, patient.id);
 }
 
 QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order, const FormerNames& names,

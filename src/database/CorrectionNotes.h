@@ -22,6 +22,8 @@ public:
     /// `databaseFolder`: its rows tell in which study a series is. They are only read.
     CorrectionNotes(const ImageBox& box, const QString& databaseFolder)
         : m_box(box), m_databaseFolder(databaseFolder) {}
+    /// Of the database that is open here.
+    static CorrectionNotes Here();
 
     /// Whether objects of this series may have to be changed. For most studies: no, and quick.
     bool Concern(const QString& study, const QString& series) const;
@@ -39,6 +41,10 @@ public:
     /// Whether what is stored of an archive's study is that of another patient, whom no correction explains,
     /// here or there: an archive for research can have a copy without names, under the same UIDs.
     bool IsOthers(const TStudyInfo& study) const;
+    /// What is stored of an archive's study, when it is another patient's than the archive says and no
+    /// correction here explains it: an emergency has got a name there, or it is a copy without names under
+    /// the same UIDs. Reads an image of each series.
+    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const;
 
     bool IsAnonymous(const QString& study) const;
 

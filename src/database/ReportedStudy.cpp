@@ -28,9 +28,8 @@ QString ReportedStudy::Archive(const QString& studyUid) {
 }
 
 QString ReportedStudy::Receiver(const TStudyInfo& study) {
-    const bool isAnonymous = ask<bool>([&](TSQLiteConnection& database) {
-        return CorrectionNotes(database.Box(), {}).IsAnonymous(study.StudyInstanceUID);
-    });
+    const bool isAnonymous = ask<bool>(
+        [&](TSQLiteConnection&) { return CorrectionNotes::Here().IsAnonymous(study.StudyInstanceUID); });
     if (isAnonymous) return {};
     const bool isOfArchive = !study.Server.isEmpty() && study.Server != "Filesystem";
     return isOfArchive ? study.Server : Archive(study.StudyInstanceUID);

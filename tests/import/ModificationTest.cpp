@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QCryptographicHash>
 #include <QDeadlineTimer>
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -13,6 +14,7 @@
 #include <QThreadPool>
 
 #include "core/Config.h"
+#include "core/Files.h"
 #include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
@@ -23,6 +25,7 @@
 #include "dicom/Tags.h"
 #include "import/ModificationRun.h"
 #include "platform/Installation.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -372,7 +375,7 @@ TEST_F(Modification, TheArchivesPatientOfACorrectedStudyIsKnown) {
         if (series.SerInstUID != other.seriesUid)
             Archive::Instance().Delete(first.studyUid, series.SerInstUID);
     ASSERT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 1);
-    EXPECT_FALSE(CorrectionNotes(Archive::Instance().Box(), {}).IsOthers(ofArchive));
+    EXPECT_FALSE(CorrectionNotes::Here().StoredAsOther(ofArchive));
 }
 
 TEST_F(Modification, AnAnonymousStudyStaysSo) {
@@ -393,9 +396,47 @@ TEST_F(Modification, AnAnonymousStudyStaysSo) {
     }
 }
 
+TEST_F(Modification, AnArchivesRowTellsWhetherTheStudyIsAnothers) {
+    const struct {
+        const char *name, *id, *birth;
+        bool isOthers;
+    } rows[] = {{"PHANTOM, ANNA, Maria", "ph-0001", "19600229", false},
+                {"Phantom, Anna", "PH-0001", "", false},
+                {"Phantom, Anna", "00PH-0001", "", false},
+                {"Phantom, Anna", "PH-0001", "19610301", false},
+                {"Ph?ntom, Anna", "PH-0001", "", false},
+                {"Holm, Ida", "PH-0001", "19600229", true},
+                {"Holm, Ida", "7700", "", true},
+                {"Phantom, Anna", "", "19600229", true},
+                {"", "PH-0001", "19600229", true},
+                {"RS-017", "", "", true}};
+    TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
+    for (const auto& row : rows) {
+        ofArchive.PatientName = row.name;
+        ofArchive.PatientID = row.id;
+        ofArchive.PatientBD = row.birth;
+        const std::optional<TStudyInfo> other = CorrectionNotes::Here().StoredAsOther(ofArchive);
+        EXPECT_EQ(other.has_value(), row.isOthers) << row.name << ' ' << row.id;
+        EXPECT_TRUE(!other || other->PatientID == first.patientId);
+    }
+}
+
+// One of its series is enough: half of a study can have come before its patient got a name.
+TEST_F(Modification, EachSeriesOfAStudyTellsWhoseItIs) {
+    TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
+    Phantom named(Phantom::CT);
+    named.studyUid = first.studyUid;
+    named.patientName = "Holm^Ida";
+    named.patientId = "7700";
+    EXPECT_FALSE(CorrectionNotes::Here().StoredAsOther(ofArchive));
+    ImportFileToDatabase(named.write(installation.path("named")).first(), false);
+    EXPECT_EQ(CorrectionNotes::Here().StoredAsOther(ofArchive).value_or(TStudyInfo()).PatientName,
+              "Holm^Ida");
+}
+
 // As an archive still names it. A copy for research has another name, too.
 TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
-    const CorrectionNotes notes(Archive::Instance().Box(), {});
+    const CorrectionNotes notes = CorrectionNotes::Here();
     for (const char* name : {"Holm^Ida", "HOLM, IDA", "Holm^ Ida^^Dr.^", "Yamada^Tarou=山田^太郎"}) {
         Phantom phantom(Phantom::CT);
         phantom.patientName = QString::fromUtf8(name);
@@ -405,13 +446,35 @@ TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
         ModificationOrder correction = order("Berg^Ole");
         correction.studyUid = correction.newStudyUid = phantom.studyUid;
         ASSERT_EQ(modify(correction).first, ModificationRun::Done);
-        EXPECT_FALSE(notes.IsOthers(ofArchive)) << name;
+        EXPECT_FALSE(notes.StoredAsOther(ofArchive)) << name;
         ofArchive.PatientName = "Pseudonym, 1";
         ofArchive.PatientID = "R1";
-        EXPECT_FALSE(notes.IsOthers(ofArchive)) << "the accession number is that of the stored one";
-        ofArchive.AccessionNumber.clear();
-        EXPECT_TRUE(notes.IsOthers(ofArchive)) << name;
+        EXPECT_TRUE(notes.StoredAsOther(ofArchive)) << name;
     }
+}
+
+// They name the patient letter by letter.
+TEST_F(Modification, NotesOfEarlierVersionsGoOnCounting) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "Müller^Jürgen^^Dr.";
+    phantom.slices = 1;
+    const QString sent = phantom.write(installation.path("sent")).first();
+    ImportFileToDatabase(sent, false);
+    const TStudyInfo ofArchive = Archive::Instance().Row(phantom.studyUid).value();
+    ModificationOrder correction = order("Berg^Ole");
+    correction.studyUid = correction.newStudyUid = phantom.studyUid;
+    ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+    const auto hashOf = [&](const char* name) {
+        const QString text = phantom.studyUid + "\n16\n" + QString::fromUtf8(name);
+        return QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toHex();
+    };
+    const QString note = Archive::Instance().Box().studyFolder(phantom.studyUid) + ".corrected";
+    const QByteArray written = contentOf(note), name = hashOf("MULLER^JURGEN");
+    ASSERT_TRUE(written.contains(name));
+    WriteFile(note, QByteArray(written).replace(name, hashOf("MÜLLER^JÜRGEN^^DR.")));
+    EXPECT_FALSE(CorrectionNotes::Here().StoredAsOther(ofArchive));
+    ImportFileToDatabase(sent, false);
+    EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, "77");
 }
 
 TEST_F(Modification, WhatWasMergedByMistakeIsTheFirstPatientsAgain) {
