@@ -130,8 +130,9 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
 
 void StudyLoader::showReplacedImages(const QString& studyUid) {
     QList<LoadedImagePtr> images = m_data.cache.ImagesOf(studyUid);
-    for (const TdView* view : m_views.VisibleViews())
-        if (view->State().image && view->DicomData().SUID == studyUid) images << view->State().image;
+    for (TdView* view : m_views.VisibleViews())
+        for (const TdView* part : QList{view} + view->Tiles())
+            if (part->State().image && part->DicomData().SUID == studyUid) images << part->State().image;
     const QString reference =
         m_studies.IndexOf(studyUid) == 0 ? m_studies.Source(0)->ReferenceFile() : QString();
     struct Replaced {

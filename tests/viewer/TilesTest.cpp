@@ -1,4 +1,6 @@
 // A view with several images: each of them does what a view with one image does.
+#include <QApplication>
+#include <QLineF>
 #include <QMenu>
 #include <QTest>
 
@@ -68,7 +70,14 @@ TEST_F(Tiles, FollowWhatIsChosenForTheView) {
     EXPECT_EQ(last->Display().ImageZoomPct(), std::min(6 * before, 2000));
     QTest::mouseRelease(last, Qt::LeftButton, {}, {50, 50});
     run("btnScrollZoom");
-    EXPECT_TRUE(last->FUseScrollZoom);
+    const QPoint corner(30, 30);
+    QTest::mouseMove(last, corner);
+    ASSERT_TRUE(Until([&] { return last->underMouse(); }));
+    const QPointF pointed = last->Geometry().imageFromScreen(corner);
+    QWheelEvent turn(corner, last->mapToGlobal(corner), {}, {0, 1200}, {}, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(last, &turn);
+    EXPECT_GT(last->Display().ImageZoomPct(), before);
+    EXPECT_LT(QLineF(last->Geometry().imageFromScreen(corner), pointed).length(), 1) << "it stays there";
     run("ModePlane2");
     run("LineThickness4");
     EXPECT_EQ(last->Marking().Snapshot()->scoutMode, slPlaneIntersection);
