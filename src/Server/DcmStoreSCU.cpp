@@ -93,7 +93,8 @@ std::shared_ptr<const std::string> RoutedFile::Link(const std::string& received)
 DcmStoreSCU::DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
                          const WakeEvent& stop, std::atomic<bool>& isNodeSilent)
     : DcmBaseSCU(name), m_settings(settings), m_syntax(syntax), m_stop(stop), m_isNodeSilent(isNodeSilent) {
-    SetDULNetworkParameter(uint32_t(settings.acsetimeout), uint32_t(settings.maxpdu));
+    SetDULNetworkParameter(uint32_t(settings.acsetimeout > 0 ? settings.acsetimeout : longestTry),
+                           uint32_t(settings.maxpdu));
 }
 
 bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& calledAETitle,
