@@ -14,11 +14,14 @@
 
 #include "core/Background.h"
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "core/Error.h"
 #include "core/LocalSettings.h"
 #include "core/Texts.h"
 #include "dicom/DICOM.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DicomDates.h"
+#include "dicom/Dictionary.h"
 #include "dicom/HeaderExtensions.h"
 #include "platform/DurableFiles.h"
 #include "platform/Folders.h"
@@ -38,6 +41,14 @@ constexpr int rowHeight = 24;
 constexpr int boxWidth = 272;
 constexpr int memoHeight = 92;
 constexpr int memos = 2;
+
+// What the element holds when this was typed; nothing for a date that is none.
+std::optional<QString> valueOf(TTagArray tag, const QString& typed) {
+    const DictionaryEntry* entry = FindDictionaryEntry(tag.Group, tag.Element);
+    if (typed.isEmpty() || !entry || qstrcmp(entry->vr, "DA") != 0) return typed;
+    const std::optional<QDate> date = FormatSettings().TypedDate(typed);
+    return date ? std::optional(DateToDicomDate(*date)) : std::nullopt;
+}
 
 // In the form in which it was read: compressed pixels stay so. Throws Error.
 void writeChange(const HeaderChange& change) {
@@ -276,7 +287,13 @@ void TDcmHeaderDumpForm::Edit1Click() {
                        .value = before,
                        .note = change.name});
     if (!value || *value == before) return;
-    change.value = *value;
+    const std::optional<QString> stored = valueOf(change.tag, *value);
+    if (!stored)
+        return void(ShowMessage(
+            this, {.text = TNyLocalize::Localize("ModifyWrongDate",
+                                                 "Wrong date format! Please use your current system format."),
+                   .type = QMessageBox::Warning}));
+    change.value = *stored;
     if (!IsConfirmed(change, before)) return;
     m_pages->setEnabled(false);
     const auto then = [self = QPointer(this), row, change](bool isDone, const QString& reason) {

@@ -10,6 +10,7 @@
 #include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "import/AttributeTable.h"
@@ -129,6 +130,19 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         const TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
         EXPECT_EQ(study.PatientID, "");
         EXPECT_EQ(study.AccessionNumber, phantom.accessionNumber);
+
+        // An order names her as DICOM does.
+        TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist.QueryPatName = true;
+        TStudyInfo order;
+        order.PatientName = "Meier, geb. Huber^Anna";
+        TModifyDcmForm whole;
+        whole.LoadStudy(study);
+        whole.TakeOrder(order);
+        whole.findChild<QPushButton*>("btnAccept")->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return whole.result() == QDialog::Accepted; }, 60000));
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
+            for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
+                EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName), order.PatientName);
     }
     Workers().waitForDone();
     FreeAllSingletons();

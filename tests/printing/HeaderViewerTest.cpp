@@ -109,4 +109,10 @@ TEST_F(HeaderViewer, AChangedValueKeepsTheCompression) {
     EXPECT_EQ(changed.ReadTagValue(Tag::PatientName), "Berg^Ole Martin");
     EXPECT_EQ(changed.ReadTagValue({0x0002, 0x0010}), phantom.transferSyntax);
     EXPECT_EQ(list.Value(name), "Berg^Ole Martin");
+
+    table->setCurrentIndex(list.index(rowOf(list, "[PatientsBirthDate]"), 0));
+    edit("31 Feb 1989", QMessageBox::Yes);
+    EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientsBirthDate), phantom.birthDate);
+    edit("7 May 1989", QMessageBox::Yes);
+    EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientsBirthDate), "19890507");
 }
