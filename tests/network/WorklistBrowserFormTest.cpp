@@ -2,6 +2,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHeaderView>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QToolButton>
@@ -44,8 +45,12 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     auto* chkTo = Find<QCheckBox>(form, "chkTo");
     chkTo->click();
     Type(form, "dtTo", "31 Feb 2024");
-    Click(form, "btnSearch");
-    EXPECT_EQ(peer.requests(), 0) << "no date must not mean every date";
+    QTest::keyClick(Find<QLineEdit>(form, "dtTo"), Qt::Key_Return);
+    const QList<QLabel*> labels = form.findChildren<QLabel*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const QLabel* label) {
+        return label->isVisible() && label->text().startsWith("To: ");
+    })) << "no date must not mean every date";
+    EXPECT_EQ(peer.requests(), 0);
     Type(form, "dtTo", "31 Jan 2024");
     ASSERT_TRUE(search());
     EXPECT_EQ(peer.asked(0x0010, 0x0010), "Doe^John*");

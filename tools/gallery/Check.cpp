@@ -46,7 +46,8 @@ bool hasName(QWidget* control, const QWidget* window) {
 }
 
 bool isField(const QWidget* widget) {
-    const bool insideField = qobject_cast<QComboBox*>(widget->parentWidget()) ||
+    const bool insideField = qobject_cast<QLineEdit*>(widget->parentWidget()) ||
+                             qobject_cast<QComboBox*>(widget->parentWidget()) ||
                              qobject_cast<QAbstractSpinBox*>(widget->parentWidget());
     return !insideField &&
            (qobject_cast<const QLineEdit*>(widget) || qobject_cast<const QComboBox*>(widget) ||
