@@ -1,5 +1,4 @@
 #include "database/HeaderFacts.h"
-#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "database/SeriesAnswers.h"
@@ -31,7 +30,7 @@ public:
         row.Series = m_study.Series;
         row.Checked = m_study.Checked;
         // The original of an archive's copy without names can have come: its findings do not go there.
-        if (PatientDifferences(row, m_study) < 2) row.Server = m_study.Server;
+        if (Compare(row.Patient(), m_study.Patient()) != PatientMatch::Another) row.Server = m_study.Server;
         row.ServerAET = m_study.ServerAET;
         row.ServerIP = m_study.ServerIP;
         row.ServerPort = m_study.ServerPort;

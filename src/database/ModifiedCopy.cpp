@@ -5,11 +5,11 @@
 
 #include "core/Logger.h"
 #include "core/Texts.h"
-#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/PatientIdentity.h"
 #include "dicom/Tags.h"
 
 namespace {
@@ -65,10 +65,12 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
 }
 
 void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) const {
-    // One change alone corrects a letter or a number.
+    const PatientIdentity before = PatientIdentity::Of(header);
+    PatientIdentity after = before;
+    for (const ModifiedElement& element : m_order.elements) after.Take(element.tag, element.text);
     if (m_order.anonymizer)
         m_order.anonymizer->Apply(header, dataset);
-    else if (PatientDifferences(header, m_order.elements) > 1)
+    else if (Compare(after, before) == PatientMatch::Another)
         Anonymizer::ForgetPatient(header, dataset);
     ConvertTexts(dataset);
     for (const ModifiedElement& element : m_order.elements) PutElement(dataset, element);

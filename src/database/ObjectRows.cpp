@@ -10,7 +10,6 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
-#include "database/PatientDifferences.h"
 
 namespace {
 
@@ -135,6 +134,18 @@ std::optional<EnteredRows> refusal(DatabaseFile& file, const TStudyInfo& study, 
     return EnteredRows{};
 }
 
+// Name and ID of a study's patient, unless it is this one.
+std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& study, int patient = -1) {
+    Query query(file,
+                "SELECT patient_name, patient_id FROM study JOIN patient USING (local_patient_id) "
+                "WHERE study_iuid = ? AND local_patient_id <> ?");
+    query << study << patient;
+    if (!query.next()) return {};
+    PatientIdentity found;
+    query >> found.name >> found.id;
+    return found;
+}
+
 // Within the caller's transaction.
 EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (const auto refused = refusal(file, study, path)) return *refused;
@@ -143,20 +154,9 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     insertStudy(file, study, patient);
     insertSeries(file, series, study.StudyInstanceUID);
     const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
-    // Another way of writing the same name, an ID that is left out, or letters that could not be read once
-    // (U+FFFD), are no other patient.
-    Query others(file,
-                 "SELECT (patient_id <> '' AND ?3 <> '' AND upper(patient_id) <> upper(?3)) OR "
-                 "upper(rtrim(?4, '^ ')) NOT LIKE "
-                 "replace(upper(rtrim(patient_name, '^ ')), char(65533), '_') "
-                 "FROM study JOIN patient USING (local_patient_id) "
-                 "WHERE study_iuid = ?1 AND local_patient_id <> ?2");
-    others << study.StudyInstanceUID.trimmed() << patient << study.PatientID.trimmed()
-           << study.PatientName.trimmed();
-    const bool hasOtherRow = others.next();
-    bool isOtherPatient = false;
-    if (hasOtherRow) others >> isOtherPatient;
-    if (hasOtherRow) ObjectRows::removePatientWithoutStudy(file, patient);
+    const std::optional<PatientIdentity> other = patientOf(file, study.StudyInstanceUID.trimmed(), patient);
+    if (other) ObjectRows::removePatientWithoutStudy(file, patient);
+    const bool isOtherPatient = other && Compare(study.Patient(), *other) >= PatientMatch::Corrected;
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 
@@ -179,7 +179,7 @@ std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& stu
     const ImageBox box(path + "/../../..");
     TStudyInfo other;
     if (!THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) ||
-        (PatientDifferences(study, other) == 0 && !LeavesOutPatient(study, other)))
+        Compare(study.Patient(), other.Patient()) == PatientMatch::Same)
         return {};
     return other;
 }
@@ -201,29 +201,6 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     restore(file, uid, marks);
     ObjectRows::removePatientWithoutStudy(file, marks.patient);
     return entered;
-}
-
-// Name, ID and accession number of a study that was fetched; nothing of others.
-QStringList fetchedPatient(DatabaseFile& file, const QString& study) {
-    Query query(file,
-                "SELECT upper(patient_name), upper(patient_id), ifnull(accession_number, '') "
-                "FROM study_archive JOIN study USING (study_iuid) JOIN patient USING (local_patient_id) "
-                "WHERE study_iuid = ?");
-    query << study;
-    if (!query.next()) return {};
-    QStringList patient(3);
-    query >> patient[0] >> patient[1] >> patient[2];
-    return patient;
-}
-
-// A copy without names was fetched, and its original has come: findings of that do not go to the copy's
-// archive. An emergency patient who has got a name keeps his accession number.
-void forgetArchiveOfCopy(DatabaseFile& file, const QString& study, const QStringList& before) {
-    const QStringList now = fetchedPatient(file, study);
-    if (before.isEmpty() || now.isEmpty() || now[0] == before[0] || now[1] == before[1] ||
-        (!now[2].isEmpty() && now[2] == before[2]))
-        return;
-    (Query(file, "DELETE FROM study_archive WHERE study_iuid = ?") << study).run();
 }
 
 // Whether another study has the object, or its series, and the files, too. A killed program can have left one
@@ -363,16 +340,19 @@ EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const
 
 QList<EnteredRows> ObjectRows::enter(DatabaseFile& file, const QList<PlacedFile>& objects) {
     Change change(file);
-    QMap<QString, QStringList> patients;
+    QMap<QString, std::optional<PatientIdentity>> patients;
     for (const PlacedFile& object : objects) {
         const QString study = object.study.StudyInstanceUID.trimmed();
-        if (object.isReplacement && !patients.contains(study)) patients[study] = fetchedPatient(file, study);
+        if (object.isReplacement && !patients.contains(study)) patients[study] = patientOf(file, study);
     }
     QList<EnteredRows> entered;
     for (const PlacedFile& object : objects)
         entered << (object.isReplacement ? replaceObject : insertObject)(file, object.study, object.path);
-    for (auto study = patients.cbegin(); study != patients.cend(); ++study)
-        forgetArchiveOfCopy(file, study.key(), *study);
+    // The original of a copy without names has come: its findings do not go to the copy's archive.
+    for (const auto& [study, before] : patients.asKeyValueRange())
+        if (const auto now = patientOf(file, study);
+            now && before && Compare(*now, *before) == PatientMatch::Another)
+            (Query(file, "DELETE FROM study_archive WHERE study_iuid = ?") << study).run();
     change.commit();
     return entered;
 }

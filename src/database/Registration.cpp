@@ -15,7 +15,6 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
-#include "database/PatientDifferences.h"
 #include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
@@ -197,13 +196,15 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         }
         const bool mayChangePatient =
             options.isOwnWork || options.mayChangePatient.contains(placed.study.StudyInstanceUID);
-        if (stored && !mayChangePatient && !corrected.isNeeded() &&
-            PatientDifferences(*stored, placed.study) > 0) {
+        const PatientMatch match = stored && !mayChangePatient
+                                       ? Compare(placed.study.Patient(), stored->Patient())
+                                       : PatientMatch::Same;
+        if (match >= PatientMatch::Corrected && !corrected.isNeeded()) {
             log->LogError("Refused: " + fileName + " is another patient's than the stored " + placed.path,
                           source);
             return {};
         }
-        if (stored && !mayChangePatient && LeavesOutPatient(placed.study, *stored)) {
+        if (match == PatientMatch::LeftOut) {
             log->Log(LOG_WARNING, source,
                      "Is not replaced by a copy that leaves out whose it is: " + placed.path);
             placed.study = *stored;

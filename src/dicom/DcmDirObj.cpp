@@ -8,7 +8,7 @@
 #include "core/FolderContents.h"
 #include "dicom/DirectoryRecords.h"
 #include "dicom/MetaInformation.h"
-#include "dicom/PersonNames.h"
+#include "dicom/PatientIdentity.h"
 #include "dicom/Uids.h"
 #include "platform/OutsideNames.h"
 
@@ -17,7 +17,7 @@ namespace {
 constexpr TTagArray recordSequence{0x0004, 0x1220};
 constexpr TTagArray firstRecord{0x0004, 0x1200}, lastRecord{0x0004, 0x1202};
 constexpr TTagArray nextRecord{0x0004, 0x1400}, lowerRecord{0x0004, 0x1420}, inUseFlag{0x0004, 0x1410};
-constexpr TTagArray patientIdTag{0x0010, 0x0020}, patientName{0x0010, 0x0010}, birthDate{0x0010, 0x0030};
+constexpr TTagArray patientIdTag{0x0010, 0x0020}, birthDate{0x0010, 0x0030};
 constexpr qint64 itemFrame = 16;   // item and item end around each record
 constexpr qint64 sequenceEnd = 8;  // behind the last one
 
@@ -31,13 +31,6 @@ void copyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
         if (entry.tag && entry.tag->VrCode().isEncodedText() && entry.Tag().Group != 0x0004)
             texts.emplace_back(entry.Tag(), source.ReadTagValue(entry.Tag()).toUtf8());
     for (const auto& [tag, text] : texts) target.AddTag(tag, text);
-}
-
-bool isSamePerson(const TdcmHdrObj& a, const TdcmHdrObj& b) {
-    return a.ReadTagValue(patientIdTag) == b.ReadTagValue(patientIdTag) &&
-           StripTrailingCarets(a.ReadTagValue(patientName)) ==
-               StripTrailingCarets(b.ReadTagValue(patientName)) &&
-           a.ReadTagValue(birthDate) == b.ReadTagValue(birthDate);
 }
 
 // Some discs name their files with the other separator.
@@ -215,10 +208,11 @@ void TdcmDirObj::FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64
 
 // IDs of several clinics can meet on one disc, and some records have none.
 TdcmDirObj::Node* TdcmDirObj::PatientOf(TdcmHdrObj* record) {
-    const QString id = record->ReadTagValue(patientIdTag);
+    const PatientIdentity patient = PatientIdentity::Of(*record);
+    const QString& id = patient.id;
     QString key = id;
     for (int number = 2; Node* known = m_root.Child(key); ++number) {
-        if (isSamePerson(*known->record, *record)) return known;
+        if (AreOneOnDisc(PatientIdentity::Of(*known->record), patient)) return known;
         key = id + '#' + QString::number(number);
     }
     return m_root.Add(key, record);
@@ -300,7 +294,10 @@ bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedF
     if (!m_error) {
         Place place;
         for (TdcmHdrObj* record : {patient, study, series, image}) place = AddRecord(record, place);
-        // The first object need not be the one that knows the study's day.
+        // The first object need not be the one that knows the birth date, or the study's day.
+        if (const QByteArray birth = patient->ReadTagValueAsANSIString(birthDate);
+            !birth.isEmpty() && place.patient->record->ReadTagValue(birthDate).isEmpty())
+            place.patient->record->AddTag(birthDate, birth);
         if (const auto moment = records.MomentOfStudy(); place.study->record == study)
             m_moments[place.study->key] = moment;
         else if (m_moments.contains(place.study->key) && moment < m_moments[place.study->key])
@@ -317,15 +314,13 @@ bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedF
 // The object's own ID, unless it is missing or belongs to somebody else: then an invented one, always the
 // same for the same person.
 QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
-    const QString id = dataset.ReadTagValue(patientIdTag), name = dataset.ReadTagValue(patientName),
-                  birth = dataset.ReadTagValue(birthDate);
+    const PatientIdentity patient = PatientIdentity::Of(dataset);
+    const QString& id = patient.id;
     const TdcmHdrObj* known = GetPatLevelTags(id);
-    const bool isSame =
-        known && known->ReadTagValue(patientName) == name && known->ReadTagValue(birthDate) == birth;
-    if (!id.isEmpty() && (!known || isSame)) return id;
+    if (!id.isEmpty() && (!known || AreOneOnDisc(PatientIdentity::Of(*known), patient))) return id;
 
-    const QString person = id + '\\' + name + '\\' + birth;
-    if (m_inventedIds.contains(person)) return m_inventedIds[person];
+    for (const auto& [person, invented] : m_inventedIds)
+        if (AreOneOnDisc(person, patient)) return invented;
     Notify(
         id.isEmpty()
             ? "Warning: missing or empty PatientID attribute. This is a Type I attribute in DICOMDIR. Adding "
@@ -333,7 +328,8 @@ QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
             : "Warning: inconsistent data in records with same PatientID. Creating new PatientID..");
     size_t number = m_root.children.size();
     while (GetPatLevelTags("PATID" + QString::number(number))) ++number;
-    return m_inventedIds[person] = "PATID" + QString::number(number);
+    m_inventedIds.push_back({patient, "PATID" + QString::number(number)});
+    return m_inventedIds.back().second;
 }
 
 // --- writing ---

@@ -8,6 +8,7 @@
 
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DirectoryRecords.h"
+#include "dicom/PatientIdentity.h"
 
 /// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
 /// each with its directory record, and the records of the images in a series.
@@ -85,6 +86,6 @@ private:
     TdcmHdrObj m_directory;  ///< as read or written last; its items are the records of the tree
     Node m_root;
     QHash<QString, DirectoryRecords::StudyMoment> m_moments;  ///< of the studies that were added, by UID
-    QHash<QString, QString> m_inventedIds;                    ///< by original ID, name and birth date
+    std::vector<std::pair<PatientIdentity, QString>> m_inventedIds;
     bool m_error = false;
 };

@@ -50,6 +50,11 @@ PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known
     return leavesOut ? PatientMatch::LeftOut : PatientMatch::Same;
 }
 
+bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b) {
+    return Compare(a, b) <= PatientMatch::LeftOut && a.id.trimmed().isEmpty() == b.id.trimmed().isEmpty() &&
+           readableName(a.name).isEmpty() == readableName(b.name).isEmpty();
+}
+
 QString ComparableName(const QString& name) {
     for (const QString& writing : name.split('=')) {
         const QStringList parts = QString(writing).replace('^', ',').split(',');

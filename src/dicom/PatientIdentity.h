@@ -29,6 +29,9 @@ enum class PatientMatch {
 /// The one place that decides it. Names count as ComparableName has them, IDs without case.
 PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known);
 
+/// On a disc one patient has one ID and one name; a birth date may be lacking.
+bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
+
 /// "MULLER^HANS" for "Müller, Hans, Dr." and for "Mueller^Hans=...": family and given name in the first
 /// writing that is not empty, in capitals and without accents, a "*" for what could not be read. Empty
 /// without a name.

@@ -2,7 +2,6 @@
 
 #include <QFileInfo>
 #include <QSet>
-#include <array>
 
 #include "codec/FileStructure.h"
 #include "core/FolderContents.h"
@@ -110,12 +109,11 @@ QStringList UnlistedFiles(const TSeriesInfo& series) {
     FindFilesToList(QFileInfo(series.Images.first().ImgFilename).path() + '/', "*.dcm", files);
     files.removeIf([&](const QString& file) { return listed.contains(QFileInfo(file).fileName()); });
     if (files.isEmpty()) return files;
-    const auto identity = [](const QString& file) {
+    const TdcmHdrObj own(series.Images.first().ImgFilename);
+    files.removeIf([&](const QString& file) {
         const TdcmHdrObj header(file);
-        return std::array{header.ReadTagValue(Tag::SeriesInstanceUID), header.ReadTagValue(Tag::PatientID),
-                          header.ReadTagValue(Tag::PatientName)};
-    };
-    const auto own = identity(series.Images.first().ImgFilename);
-    files.removeIf([&](const QString& file) { return identity(file) != own; });
+        return header.ReadTagValue(Tag::SeriesInstanceUID) != own.ReadTagValue(Tag::SeriesInstanceUID) ||
+               !AreOneOnDisc(PatientIdentity::Of(header), PatientIdentity::Of(own));
+    });
     return files;
 }

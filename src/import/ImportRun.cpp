@@ -10,9 +10,9 @@
 #include "core/Error.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
-#include "database/ModifiedCopy.h"
-#include "database/PatientDifferences.h"
+#include "dicom/Anonymizer.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/PatientIdentity.h"
 #include "dicom/Tags.h"
 #include "import/StagedPicture.h"
 #include "network/DCMNetClass.h"
@@ -39,9 +39,9 @@ bool put(TdcmHdrObj& object, const Elements& elements, const QString& characterS
 
 // A DICOM file that was opened can be another patient's.
 bool isOfAnother(const TdcmHdrObj& object, const Elements& elements) {
-    QList<ModifiedElement> values;
-    for (const auto& [tag, text] : elements) values << ModifiedElement{tag, {}, text};
-    return PatientDifferences(object, values) > 0;
+    PatientIdentity patient;
+    for (const auto& [tag, text] : elements) patient.Take(tag, text);
+    return Compare(patient, PatientIdentity::Of(object)) >= PatientMatch::Corrected;
 }
 
 void forgetPatient(TdcmHdrObj& object, bool isOfAnother) {

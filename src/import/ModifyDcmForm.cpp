@@ -10,7 +10,6 @@
 #include "core/LocalSettings.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
-#include "database/PatientDifferences.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
@@ -97,13 +96,9 @@ constexpr TTagArray ofPatient[] = {Tag::PatientName,     Tag::PatientID,
                                    Tag::PatientsWeight,  Tag::AdmittingDiagnosesDescription,
                                    Tag::AccessionNumber, Tag::ReferringPhysiciansName};
 
-TStudyInfo patientOf(const QList<Attribute>& rows, QString Attribute::*text) {
-    TStudyInfo patient;
-    for (const Attribute& row : rows) {
-        if (row.tag == Tag::PatientName) patient.PatientName = row.*text;
-        if (row.tag == Tag::PatientID) patient.PatientID = row.*text;
-        if (row.tag == Tag::PatientsBirthDate) patient.PatientBD = row.*text;
-    }
+PatientIdentity patientOf(const QList<Attribute>& rows, QString Attribute::*text) {
+    PatientIdentity patient;
+    for (const Attribute& row : rows) patient.Take(row.tag, row.*text);
     return patient;
 }
 
@@ -608,8 +603,8 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     if (!IsMerge() || !m_hasAllSeries)
         for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const QList<Attribute>& shown = m_studyValues->Rows();
-    const bool isForAnother =
-        PatientDifferences(patientOf(shown, &Attribute::stored), patientOf(shown, &Attribute::value)) > 1;
+    const bool isForAnother = Compare(patientOf(shown, &Attribute::value),
+                                      patientOf(shown, &Attribute::stored)) == PatientMatch::Another;
     const auto isWritten = [&](const Attribute& row) {
         return row.IsChanged() ||
                ((contains(identity, row.tag) || (isForAnother && contains(ofPatient, row.tag))) &&

@@ -14,7 +14,6 @@
 #include "database/DamagedDatabase.h"
 #include "database/DatabaseFile.h"
 #include "database/ObjectRows.h"
-#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "database/ReceivedStudies.h"
 #include "database/Regeneration.h"
@@ -310,9 +309,9 @@ private:
         // The first one gives the study its texts: the newest, but no other patient's than the rest.
         const auto isReplaced = [&](const PlacedFile& object) { return replaced.contains(object.path); };
         const auto rest = std::find_if_not(objects.begin(), objects.end(), isReplaced);
-        const TStudyInfo patient = rest == objects.end() ? TStudyInfo() : rest->study;
+        const PatientIdentity patient = rest == objects.end() ? PatientIdentity() : rest->study.Patient();
         std::stable_partition(objects.begin(), objects.end(), [&](const PlacedFile& object) {
-            return isReplaced(object) && PatientDifferences(object.study, patient) == 0;
+            return isReplaced(object) && Compare(object.study.Patient(), patient) == PatientMatch::Same;
         });
         ObjectRows::renewStudy(*m_database, study, objects, m_box);
         m_notices.databaseChanged();

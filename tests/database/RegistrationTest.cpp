@@ -399,11 +399,15 @@ TEST(Registration, AFewImagesWithAnotherNameOrNoneLeaveTheStudysName) {
     EXPECT_EQ(archive.connection.ArchiveOf(phantom.studyUid), "") << "it has the other patient's study";
 
     phantom.patientName = "^^^^";
-    phantom.patientId.clear();
-    const auto placed = PlaceFile(phantom.write(archive.installation.path("source"))[0], {archive.boxFolder});
+    const auto place = [&] {
+        return PlaceFile(phantom.write(archive.installation.path("source"))[0], {archive.boxFolder});
+    };
+    const auto placed = place();
     ASSERT_TRUE(placed);
     EXPECT_FALSE(placed->isReplacement);
     EXPECT_EQ(TdcmHdrObj(placed->path).ReadTagValue(Tag::PatientName), "Roe^Jane");
+    phantom.patientId.clear();
+    EXPECT_FALSE(place()) << "nothing says that it is hers";
 }
 
 TEST(Registration, ALossyCopyOnADiscReplacesNothing) {

@@ -207,6 +207,26 @@ TEST(Directory, InventsOneIdForEachPerson) {
     EXPECT_EQ(disc.messages.size(), 2);
 }
 
+TEST(Directory, APatientWhoIsWrittenInSeveralWaysIsOne) {
+    Disc disc;
+    Phantom phantom(Phantom::CT);
+    phantom.patientId = "77";
+    phantom.slices = 1;
+    const std::pair<const char*, const char*> people[] = {
+        {"Doe^John", ""}, {"DOE^JOHN^^^", "19600229"}, {"Doe^John", "19610301"}, {"Doe^Jane", ""}};
+    int folder = 0;
+    for (const auto& [name, birth] : people) {
+        phantom.patientName = name;
+        phantom.birthDate = birth;
+        if (folder >= 2) phantom.studyUid += QString::number(folder);
+        phantom.seriesUid += QString::number(folder);
+        disc.add(phantom, QString("F%1").arg(++folder));
+    }
+    EXPECT_EQ(disc.directory.GetListOfPatIDs(), QStringList({"77", "PATID1", "PATID2"}));
+    EXPECT_EQ(disc.directory.GetPatLevelTags("77")->ReadTagValue(0x0010, 0x0030), "19600229");
+    EXPECT_EQ(disc.directory.GetListOfStudyUIDs("77").size(), 1);
+}
+
 TEST(Directory, KeepsPeopleOfOneIdApart) {
     // As other programs write them: each patient's record as it came, whatever its ID.
     Disc disc;

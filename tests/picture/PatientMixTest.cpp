@@ -32,6 +32,24 @@ TEST(PatientMix, EmergenciesOfOneNameAreToldApartByTheirNumbers) {
         }
 }
 
+TEST(PatientMix, AnotherWritingOfANameIsNoOtherPatient) {
+    TPatientMixInfo opened;
+    opened.StudyInstanceUID = "1.2.3";
+    opened.PatientName = "Müller, Hans";
+    opened.PatientSex = "M";
+    opened.PatientDOB = "19500203";
+    DICOMdata image;
+    image.Sex = "M";
+    image.Birthdate = "19500203";
+    for (const char* study : {"1.2.3", "1.2.4"})
+        for (const auto& [name, differs] : {std::pair("MUELLER^HANS^^Dr.", false),
+                                            std::pair("Muller^Hans", false), std::pair("Meier^Hans", true)}) {
+            image.SUID = study;
+            image.PatientName = name;
+            EXPECT_EQ(ComparedWith(opened, image).PatientDiffers, differs) << study << ' ' << name;
+        }
+}
+
 TEST(PatientMix, TwoStudiesAreOnePatientsWhenTwoFactsSaySo) {
     const auto study = [](const char* name, const char* id, const char* birth) {
         TStudyInfo row;

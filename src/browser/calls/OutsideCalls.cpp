@@ -20,7 +20,6 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
-#include "database/PatientDifferences.h"
 #include "imageview/ReadingData.h"
 #include "import/StagedFiles.h"
 #include "picture/RenderView.h"
@@ -188,7 +187,7 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
     if (found.isEmpty()) return show(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound));
     // An ID that was typed wrong, or that two systems have given, is somebody else's.
     for (const SharedStudy& study : found)
-        if (patient && PatientDifferences(*patient, *study) > 1)
+        if (patient && Compare(study->Patient(), patient->Patient()) == PatientMatch::Another)
             return show(CallEnd::List,
                         FillPlaceholders(TNyLocalize::Localize("CallOfAnother",
                                                                "The call is for %s, but this patient ID "

@@ -96,17 +96,13 @@ QImage reportIcon() {
     return icon;
 }
 
-bool isSamePatient(const TStudyInfo& study, const TStudyInfo& other) {
-    return study.PatientID == other.PatientID && study.PatientName == other.PatientName &&
-           study.PatientBD == other.PatientBD;
-}
-
 // Studies of one patient follow each other, since the pages name each patient once.
 TArrStudyInfo byPatient(const TArrStudyInfo& studies) {
     TArrStudyInfo sorted;
     for (const TStudyInfo& study : studies) {
-        const auto last = std::find_if(sorted.rbegin(), sorted.rend(),
-                                       [&](const TStudyInfo& other) { return isSamePatient(study, other); });
+        const auto last = std::find_if(sorted.rbegin(), sorted.rend(), [&](const TStudyInfo& other) {
+            return AreOneOnDisc(study.Patient(), other.Patient());
+        });
         sorted.insert(last == sorted.rend() ? sorted.end() : last.base(), study);
     }
     return sorted;
@@ -160,7 +156,8 @@ DiscOutcome DiscProject::Create() {
         const TArrStudyInfo studies = byPatient(m_order.studies);
         for (const TStudyInfo& study : studies) {
             if (IsThere(study)) continue;
-            AddStudy(study, numbered("S", ++number), !before || !isSamePatient(*before, study));
+            AddStudy(study, numbered("S", ++number),
+                     !before || !AreOneOnDisc(before->Patient(), study.Patient()));
             before = &study;
         }
         m_outcome.isUnchanged = !before;
@@ -249,9 +246,9 @@ void DiscProject::PrepareFolders() {
 void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient) {
     if (m_pages) {
         if (isNewPatient) {
-            const bool isKnown =
-                std::any_of(m_former.cbegin(), m_former.cend(),
-                            [&](const TStudyInfo& other) { return isSamePatient(study, other); });
+            const bool isKnown = std::any_of(
+                m_former.cbegin(), m_former.cend(),
+                [&](const TStudyInfo& other) { return AreOneOnDisc(study.Patient(), other.Patient()); });
             m_pages->AddPatient2Index(ShownName(study.PatientName), study.PatientBD, isKnown);
         }
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);

@@ -2,6 +2,7 @@
 
 #include <QDirIterator>
 #include <QHash>
+#include <algorithm>
 
 #include "core/Background.h"
 #include "core/Texts.h"
@@ -66,13 +67,12 @@ qint64 DiscStudyModel::TotalSize() const {
 }
 
 bool DiscStudyModel::PatientDataIsInconsistent() const {
-    QHash<QString, QString> names;
-    for (const TStudyInfo& study : m_studies)
-        if (names.value(study.PatientID, study.PatientName) != study.PatientName)
-            return true;
-        else
-            names[study.PatientID] = study.PatientName;
-    return false;
+    QHash<QString, PatientIdentity> patients;
+    return std::any_of(m_studies.begin(), m_studies.end(), [&](const TStudyInfo& study) {
+        const QString id = study.PatientID.trimmed().toUpper();
+        if (!patients.contains(id)) patients[id] = study.Patient();
+        return !AreOneOnDisc(patients[id], study.Patient());
+    });
 }
 
 void DiscStudyModel::SetHeaders(const QStringList& headers) {

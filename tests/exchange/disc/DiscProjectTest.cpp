@@ -197,6 +197,8 @@ TEST_F(DiscProjectTest, PagesNameEachPatientOnce) {
     Phantom first(Phantom::CT), other(Phantom::CT), second(Phantom::MR);
     other.patientId = "PH-0002";
     other.patientName = "Other^Olaf";
+    second.patientName = "PHANTOM^ANNA^^^";
+    second.birthDate.clear();
     first.slices = other.slices = second.slices = 1;
     DiscOrder order = Order({archive.Add(first), archive.Add(other), archive.Add(second)});
     order.withPages = true;
