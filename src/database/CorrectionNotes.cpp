@@ -189,17 +189,8 @@ QString CorrectionNotes::NoteOf(const QString& study) const {
     return folder.isEmpty() ? QString() : folder + fileName;
 }
 
-// In which study an object or its series is now, as the rows have it: the series can have another UID there.
 QString CorrectionNotes::StudyWith(const QString& study, const QString& series, const QString& object) const {
-    const QString path = DatabaseFile::pathIn(m_databaseFolder);
-    if (!QFileInfo::exists(path)) return study;
-    SQLite::Database rows(path.toStdString(), SQLite::OPEN_READONLY, 10'000);
-    SQLite::Statement row(rows,
-                          "SELECT study_iuid FROM image JOIN series USING (series_iuid) WHERE sop_iuid = ? "
-                          "UNION ALL SELECT study_iuid FROM series WHERE series_iuid = ?");
-    row.bind(1, object.toStdString());
-    row.bind(2, series.toStdString());
-    return row.executeStep() ? QString::fromStdString(row.getColumn(0).getString()) : study;
+    return StudiesWith(m_databaseFolder, {series}, object).value(series, study);
 }
 
 bool CorrectionNotes::Concern(const QString& study, const QString& series) const {

@@ -243,6 +243,23 @@ SQLite::Statement& DatabaseFile::prepared(const char* sql) {
     return *statement;
 }
 
+QHash<QString, QString> StudiesWith(const QString& folder, const QStringList& series, const QString& object) {
+    QHash<QString, QString> studies;
+    const QString path = DatabaseFile::pathIn(folder);
+    if (series.isEmpty() || folder.isEmpty() || !QFile::exists(path)) return studies;
+    SQLite::Database rows(path.toStdString(), SQLite::OPEN_READONLY, patienceMs);
+    SQLite::Statement row(rows,
+                          "SELECT study_iuid FROM image JOIN series USING (series_iuid) WHERE sop_iuid = ? "
+                          "UNION ALL SELECT study_iuid FROM series WHERE series_iuid = ?");
+    for (const QString& uid : series) {
+        row.bind(1, object.toStdString());
+        row.bind(2, uid.toStdString());
+        if (row.executeStep()) studies[uid] = QString::fromStdString(row.getColumn(0).getString());
+        row.reset();
+    }
+    return studies;
+}
+
 Query::Query(DatabaseFile& file, const char* sql) : m_statement(file.prepared(sql)) {}
 
 Query::~Query() {

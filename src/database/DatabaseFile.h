@@ -3,6 +3,7 @@
 #include <SQLiteCpp/SQLiteCpp.h>
 
 #include <QDateTime>
+#include <QHash>
 #include <QString>
 #include <QStringList>
 #include <memory>
@@ -46,6 +47,12 @@ private:
     /// By text: each is a literal, so its address is its name.
     std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> m_statements;
 };
+
+/// The studies in which these series are now, by series; those that are not here are left out. With `object`
+/// that image is asked first: its series can have got another UID. Reads the file in `folder` as it is and
+/// waits for no writer. Any thread. Throws SQLite::Exception.
+QHash<QString, QString> StudiesWith(const QString& folder, const QStringList& series,
+                                    const QString& object = {});
 
 /// A text that is stored as a number when it is a whole number: "007" and "7" alike.
 struct NumberText {

@@ -198,16 +198,7 @@ PartialStudies::Images PartialStudies::ImagesHere(const QString& study, const QS
 }
 
 QHash<QString, QString> PartialStudies::StudiesOf(const QStringList& seriesUids) {
-    QHash<QString, QString> studies;
-    const QString folder = TSQLiteConnection::GetInstance()->DatabaseDir();
-    if (seriesUids.isEmpty() || folder.isEmpty()) return studies;
-    DatabaseFile file(folder);
-    for (const QString& series : seriesUids) {
-        Query query(file, "SELECT study_iuid FROM series WHERE series_iuid = ?");
-        query << series;
-        if (query.next()) query >> studies[series];
-    }
-    return studies;
+    return StudiesWith(TSQLiteConnection::GetInstance()->DatabaseDir(), seriesUids);
 }
 
 void PartialStudies::AddCutOff(const QString& study, const QString& file) {
