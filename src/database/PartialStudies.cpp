@@ -136,7 +136,7 @@ void PartialStudies::End(const QString& study, const QStringList& series, const 
             return part.origins.value(one) == study && (series.isEmpty() || series.contains(one));
         });
         if (part.missing == m_parts[other].missing) continue;
-        !part.IsBroken() && part.wasWhole ? Remove(other) : Store(other, part);
+        part.IsWhole() ? Remove(other) : Store(other, part);
     }
     const auto known = m_parts.constFind(study);
     if (known == m_parts.cend() || (archive.isEmpty() && !known->archive.isEmpty())) return;
@@ -220,7 +220,7 @@ bool PartialStudies::LookAgain(const QString& study) {
     if (hasAll) part.missing.clear();
     const std::lock_guard guard(m_lock);
     if (m_parts.value(study) != *before || (!isWhole && part == *before)) return false;
-    if (isWhole || (!part.IsBroken() && part.wasWhole))
+    if (isWhole || part.IsWhole())
         Remove(study);
     else
         Store(study, part);
