@@ -392,7 +392,7 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         else if (isNew)
             QFile::remove(fileName(data.fileName));
     };
-    const auto isOutdated = [&](bool isRefused) {
+    const auto correctAndTakeBack = [&](bool isRefused) {
         constexpr int most = 3;
         try {
             if ((!isNew && !isRefused) || data.corrections == most ||
@@ -412,7 +412,7 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         readAgain(data);
         return true;
     };
-    if (isOutdated(false)) return false;
+    if (correctAndTakeBack(false)) return false;
     std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
                                  data.association->params->DULparams.callingAPTitle, exists && isNew);
@@ -434,7 +434,7 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         if (!problem.empty()) throw unavailable(problem);
         return true;
     }
-    if (result == DcmEntry::Refused && isOutdated(true)) return false;
+    if (result == DcmEntry::Refused && correctAndTakeBack(true)) return false;
     takeOut();
     if (result == DcmEntry::Refused)
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Another study has this series or image");
