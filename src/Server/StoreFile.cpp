@@ -77,14 +77,6 @@ bool isSameObject(const std::string& a, const std::string& b) {
     return true;
 }
 
-bool isWhole(const FileStructure::Result& structure) {
-    return structure.isSound() && !structure.isCutOff;
-}
-
-bool isWhole(const std::string& path) {
-    return isWhole(FileStructure::check(path));
-}
-
 PixelFidelity fidelityOf(DcmDataset& dataset) {
     return {.lossyImageCompression = textValue(dataset, DCM_LossyImageCompression),
             .transferSyntax = DcmXfer(dataset.getOriginalXfer()).getXferID(),
@@ -340,33 +332,34 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
         SCP_LOG(INFO, data.associationId, name << "already exists (not saved again)");
         return false;
     }
-    const bool isStoredWhole = isWhole(data.fileName);
+    const FileStructure::Result structure = FileStructure::check(data.fileName);
     if (m_database->Keeps(data.fileName)) {
         // The sender has an older content: it must not come back unseen. Some objects were never whole.
-        if (!isStoredWhole && isWhole(data.structure))
+        if (!structure.isWhole() && data.structure.isWhole())
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Corrected here, and damaged since: delete it first");
         SCP_LOG(WARN, data.associationId, name << "was corrected here (not replaced by what was received)");
         return false;
     }
-    if (!isStoredWhole) {
-        SCP_LOG(WARN, data.associationId, name << "was damaged (saved again)");
+    DcmFileFormat stored;
+    DcmDataset& received = *data.fileFormat.getDataset();
+    const auto isPoorer = [&] {
+        Codecs::loadFile(stored, data.fileName);
+        return fidelityOf(received).isPoorerThan(fidelityOf(*stored.getDataset()));
+    };
+    if (MayTakePlace(data.structure, structure, isPoorer)) {
+        SCP_LOG(
+            WARN, data.associationId,
+            name << (structure.isWhole() ? "had another content (replaced)" : "was damaged (saved again)"));
         return true;
     }
-    if (!isWhole(data.structure))
+    if (!data.structure.isWhole())
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
-    DcmFileFormat stored;
-    Codecs::loadFile(stored, data.fileName);
-    DcmDataset &received = *data.fileFormat.getDataset(), &former = *stored.getDataset();
-    if (fidelityOf(received).isPoorerThan(fidelityOf(former))) {
-        const std::string others = otherPatientData(received, former);
-        SCP_LOG(WARN, data.associationId,
-                name << "was received as a lossy copy (not replaced by it"
-                     << (others.empty() ? "" : "; not taken over: " + others) << ")");
-        return false;
-    }
-    SCP_LOG(WARN, data.associationId, name << "had another content (replaced)");
-    return true;
+    const std::string others = otherPatientData(received, *stored.getDataset());
+    SCP_LOG(WARN, data.associationId,
+            name << "was received as a lossy copy (not replaced by it"
+                 << (others.empty() ? "" : "; not taken over: " + others) << ")");
+    return false;
 }
 
 // False: its study was corrected since the object arrived, and so it was, too. It has to find its place anew.

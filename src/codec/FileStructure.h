@@ -47,6 +47,7 @@ public:
         bool isCutOff = false;
 
         bool isSound() const { return finding == Finding::Sound; }
+        bool isWhole() const { return isSound() && !isCutOff; }
     };
 
     /// For the whole process, as the parser behind it is set: values of undefined length that are marked as

@@ -12,3 +12,8 @@ bool PixelFidelity::isLossy() const {
 bool PixelFidelity::isPoorerThan(const PixelFidelity& stored) const {
     return (isLossy() && !stored.isLossy()) || (bitsAllocated == 8 && stored.bitsAllocated == 16);
 }
+
+bool MayTakePlace(const FileStructure::Result& object, const FileStructure::Result& stored,
+                  const std::function<bool()>& isPoorer) {
+    return !stored.isWhole() || (object.isWhole() && !isPoorer());
+}

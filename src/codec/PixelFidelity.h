@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
+
+#include "codec/FileStructure.h"
 
 /// What a header says of how much its pixels have kept of the original. Archives and discs hand out copies
 /// that were compressed with losses under the original's own UIDs.
@@ -16,3 +19,8 @@ struct PixelFidelity {
 private:
     bool isLossy() const;
 };
+
+/// Whether an object may take the place of a stored one of the same UIDs, wherever it comes from: a damaged
+/// one gives way, a whole one only to what is whole, too, and not poorer. That is asked last.
+bool MayTakePlace(const FileStructure::Result& object, const FileStructure::Result& stored,
+                  const std::function<bool()>& isPoorer);

@@ -104,34 +104,10 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
     return study;
 }
 
-// What is there gives way to a whole file only.
-bool isWhole(const QString& fileName) {
-    const FileStructure::Result result = FileStructure::check(fileName.toStdString());
-    if (result.isSound() && !result.isCutOff) return true;
-    TLogger::getInstance()->LogError(
-        "Refused in place of the stored object: " + fileName + ", " + QString::fromStdString(result.problem),
-        source);
-    return false;
-}
-
 PixelFidelity fidelityOf(const TdcmHdrObj& header) {
     return {.lossyImageCompression = header.ReadTagValue({0x0028, 0x2110}).trimmed().toStdString(),
             .transferSyntax = header.ReadTagValue({0x0002, 0x0010}).trimmed().toStdString(),
             .bitsAllocated = header.ReadTagValue({0x0028, 0x0100}).toInt()};
-}
-
-// Whether a stored file is the better one of the two. The log says what else it keeps.
-bool isBetter(const QString& stored, const TStudyInfo& storedStudy, const TdcmHdrObj& received,
-              const TStudyInfo& study) {
-    if (!fidelityOf(received).isPoorerThan(fidelityOf(TdcmHdrObj(stored)))) return false;
-    const FileStructure::Result structure = FileStructure::check(stored.toStdString());
-    if (!structure.isSound() || structure.isCutOff) return false;
-    QString text = "Is not replaced by a lossy copy: " + stored;
-    if (study.PatientName != storedStudy.PatientName || study.PatientID != storedStudy.PatientID ||
-        study.PatientBD != storedStudy.PatientBD)
-        text += ". The copy's name, ID or birth date of the patient is another one, and not taken over.";
-    TLogger::getInstance()->Log(LOG_WARNING, source, text);
-    return true;
 }
 
 CorrectionNotes notesOf(const ImageBox& box) {
@@ -189,8 +165,22 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             placed.study = *stored;
             return placed;
         }
-        if (!isWhole(header.FileName())) return {};
-        if (stored && !options.isOwnWork && isBetter(placed.path, *stored, header, placed.study)) {
+        const FileStructure::Result structure = FileStructure::check(header.FileName().toStdString());
+        if (!structure.isWhole()) {  // a file can hold less than the damaged one that is here
+            log->LogError("Refused in place of the stored object: " + fileName + ", " +
+                              QString::fromStdString(structure.problem),
+                          source);
+            return {};
+        }
+        const auto isPoorer = [&] {
+            return fidelityOf(header).isPoorerThan(fidelityOf(TdcmHdrObj(placed.path)));
+        };
+        if (stored && !options.isOwnWork &&
+            !MayTakePlace(structure, FileStructure::check(placed.path.toStdString()), isPoorer)) {
+            const bool isSame = Compare(placed.study.Patient(), stored->Patient()) == PatientMatch::Same;
+            log->Log(LOG_WARNING, source,
+                     "Is not replaced by a lossy copy" +
+                         QString(isSame ? "" : " that names the patient differently") + ": " + placed.path);
             placed.study = *stored;
             return placed;
         }

@@ -430,6 +430,27 @@ TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Phantom^Anna"));
 }
 
+TEST(Registration, ADamagedImageGivesWayToAWholeOne) {
+    TestArchive archive;
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    const auto import = [&] {
+        archive.database.Filename = phantom.write(archive.installation.path("source"))[0];
+        return archive.database.RegisterImage();
+    };
+    ASSERT_TRUE(import());
+    const QString stored =
+        archive.connection.Box().imageFile(phantom.studyUid, phantom.seriesUid, phantom.sopInstanceUid(0));
+    const qint64 size = QFileInfo(stored).size();
+    ASSERT_TRUE(QFile::resize(stored, size / 2));
+    EXPECT_TRUE(import());
+    EXPECT_EQ(QFileInfo(stored).size(), size);
+    ASSERT_TRUE(QFile::resize(stored, size / 2));
+    phantom.transferSyntax = "1.2.840.10008.1.2.4.51";
+    EXPECT_TRUE(import());
+    EXPECT_TRUE(TdcmHdrObj(stored).TagExists({0x0028, 0x2110})) << "better a lossy copy than half a picture";
+}
+
 TEST(Registration, ManyFilesAreEnteredTogetherAndABadOneStopsNoOther) {
     TestArchive archive;
     const PlacingOptions options{archive.boxFolder};
