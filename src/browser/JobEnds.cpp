@@ -6,6 +6,7 @@
 #include "browser/BrowserTexts.h"
 #include "browser/JobTexts.h"
 #include "browser/LocalStudies.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
@@ -50,16 +51,34 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     Archive::Instance().Refresh(studies);
     if (job.Success() && job.ImagesDone() > 0)
         for (const QString& study : studies) ReceivedStudies::EndArrival(Archive::Instance().Box(), study);
-    // What is here can be another patient's than the archive's, also since the retrieve began.
-    const CorrectionNotes notes(Archive::Instance().Box(), {});
-    for (const TStudyInfo& study : job.StudyInfoArray())
-        if (!study.Server.isEmpty() && Archive::Instance().Row(study.StudyInstanceUID) &&
-            !notes.IsOthers(study))
-            ReportedStudy::SetArchive(study.StudyInstanceUID, study.Server);
+    KeepArchives(job);
     emit StudiesArrived(studies);
     TellViewer(studies);
     ReportMissing(job);
     m_parts.local->RetrieveEnded(job);
+}
+
+// Findings go to the archive that a study is from. What is here can be another patient's than the archive's,
+// also since the retrieve began.
+void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
+    TArrStudyInfo rows = job.StudyInfoArray();
+    for (const TJobFailure& failure : job.Failures())
+        if (failure.Reason == storedAsOthers)
+            rows.removeIf(
+                [&](const TStudyInfo& row) { return row.StudyInstanceUID == failure.StudyInstanceUID; });
+    RunInBackground(
+        this,
+        [rows]() mutable {
+            const CorrectionNotes notes = CorrectionNotes::Here();
+            rows.removeIf(
+                [&](const TStudyInfo& row) { return row.Server.isEmpty() || notes.StoredAsOther(row); });
+            return rows;
+        },
+        [](const auto& theirs) {
+            for (const TStudyInfo& row : theirs.ValueOr())
+                if (Archive::Instance().Row(row.StudyInstanceUID))
+                    ReportedStudy::SetArchive(row.StudyInstanceUID, row.Server);
+        });
 }
 
 void JobEnds::TellViewer(const QStringList& studyUids) {

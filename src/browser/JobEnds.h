@@ -20,6 +20,7 @@ signals:
 private:
     void DcmRetrieveThreadEnded(const TDCMNetThrdClass& job);
     void DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job);
+    void KeepArchives(const TDCMNetThrdClass& job);
     void TellViewer(const QStringList& studyUids);
     void Tell(const TDCMNetThrdClass& job);
     void ReportMissing(const TDCMNetThrdClass& job);

@@ -12,6 +12,7 @@
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTableModel.h"
+#include "core/Background.h"
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
@@ -76,6 +77,12 @@ QString whose(const TStudyInfo& study) {
     return parts.join(", ");
 }
 
+// As people tell them apart.
+QStringList whoseHere(const TStudyInfo& study, const TStudyInfo& stored) {
+    return {whose(study) + ": " + ShownText(study.StudyDescription),
+            FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"), {whose(stored)})};
+}
+
 // How many images each series has when all of these files have come.
 QMap<QString, int> imagesAfter(const TStudyInfo& study) {
     QMap<QString, int> images;
@@ -123,20 +130,92 @@ void LocalStudies::RetrieveEnded(const TDCMNetThrdClass& job) {
     if (const auto next = m_afterRetrieve.take(job.Id())) next(job);
 }
 
+// ---------------------------------------------------------------------------------- whose an archive's are
+
+// An archive's study, and the patient of its images here.
+struct LocalStudies::Renaming {
+    TStudyInfo row, stored;
+
+    // It has the UIDs of its original.
+    bool IsOfCopy() const {
+        const auto lacks = [this](QString TStudyInfo::*value) {
+            return (row.*value).trimmed().isEmpty() && !(stored.*value).trimmed().isEmpty();
+        };
+        const bool isOtherId = row.PatientID.trimmed().toUpper() != stored.PatientID.trimmed().toUpper();
+        return lacks(&TStudyInfo::PatientName) || lacks(&TStudyInfo::PatientID) ||
+               (isOtherId && lacks(&TStudyInfo::AccessionNumber));
+    }
+};
+
+void LocalStudies::MayFetch(const TArrStudyInfo& studies, bool leaves, bool isForViewer,
+                            const std::function<void()>& then) {
+    TArrStudyInfo rows = studies;
+    rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
+    if (rows.isEmpty()) return then();
+    RunInBackground(
+        this,
+        [rows] {
+            const CorrectionNotes notes = CorrectionNotes::Here();
+            QList<Renaming> others;
+            for (const TStudyInfo& row : rows)
+                if (const std::optional<TStudyInfo> stored = notes.StoredAsOther(row))
+                    others << Renaming{row, *stored};
+            return others;
+        },
+        [=, this](const auto& others) {
+            if (!others) return;  // the program tells why
+            if (others->isEmpty()) return then();
+            InTurn([=, this, others = *others] {
+                if (MayRename(others, leaves, isForViewer)) then();
+            });
+        });
+}
+
+bool LocalStudies::MayRename(const QList<Renaming>& others, bool leaves, bool isForViewer) {
+    TArrStudyInfo rows;
+    QStringList lines;
+    for (const Renaming& other : others) {
+        rows << other.row;
+        lines << other.row.Server + ", " + whoseHere(other.row, other.stored).join('\n');
+    }
+    Message message{.details = lines.join('\n'), .type = QMessageBox::Warning};
+    if (std::any_of(others.begin(), others.end(), [](const Renaming& other) { return other.IsOfCopy(); })) {
+        message.text = TNyLocalize::Localize(
+            "ArchiveHasCopy",
+            "The archive seems to have an anonymous copy of images that are stored here. If an emergency "
+            "patient has got a name there, enter name and ID here with \"Modify\" first.");
+    } else if (leaves) {
+        message.text = TNyLocalize::Localize(
+            "ArchiveNamesOther",
+            "The archive names another patient than the images stored here. Open the study first.");
+    } else {
+        message.text = TNyLocalize::Localize(
+            "RenameAsArchive",
+            "The archive names another patient than the images stored here. Do you want to rename the stored "
+            "images? Choose Cancel if one of the two is an anonymous copy.");
+        message.buttons = QMessageBox::Cancel | QMessageBox::Yes;
+        message.defaultButton = QMessageBox::Cancel;
+        message.captions = {TNyLocalize::Localize("RenameStored", "Rename stored images")};
+    }
+    QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
+    return ShowMessage(front, message) == QMessageBox::Yes && RenameStored && RenameStored(rows, isForViewer);
+}
+
+// --------------------------------------------------------------------------------- into the local database
+
 bool LocalStudies::TakesFilesOver() const {
     return m_parts.pages->Page() == BrowserPage::Filesystem &&
            info().GetServerSettings()->DatabaseDir != "direct";
 }
 
 void LocalStudies::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
-    if (m_parts.pages->Page() == BrowserPage::Network) return Retrieve(studies, then);
+    if (m_parts.pages->Page() == BrowserPage::Network)
+        return MayFetch(studies, false, false, [=, this] { Retrieve(studies, then); });
     if (!TakesFilesOver()) return then(studies);
     TakeOver(studies, then);
 }
 
 void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
-    const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
-    if (isFromNetwork && !AreTheirsHere(studies)) return;
     const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
         InTurn([this, then, local, problems] {
             QStringList untold = problems;
@@ -148,27 +227,15 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     };
     if (m_parts.pages->Page() == BrowserPage::Filesystem)
         return MakeLocal(studies, [ask](const TArrStudyInfo& local) { ask(local, {}); });
-    FetchAll(studies, [this, studies, isFromNetwork, ask](const QStringList& problems) {
+    const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
+    const auto found = [this, studies, isFromNetwork, ask](const QStringList& problems) {
         const TArrStudyInfo local = isFromNetwork ? Rows(studies) : studies;
         if (!local.isEmpty()) return ask(local, problems);
         ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::NotRetrieved),
                                      .details = problems.join('\n'),
                                      .type = QMessageBox::Warning});
-    });
-}
-
-// An archive's copy without names has the UIDs of the originals: who hands on the one must not get the other.
-bool LocalStudies::AreTheirsHere(const TArrStudyInfo& studies) const {
-    const CorrectionNotes notes(Archive::Instance().Box(), {});
-    QStringList others;
-    for (const TStudyInfo& study : studies)
-        if (notes.IsOthers(study)) others << titleOf(study) + '\n' + LocalizedReason(storedAsOthers);
-    if (!others.isEmpty())
-        ShowMessage(static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow(),
-                    {.text = BrowserText(BrowserMessage::NotRetrieved),
-                     .details = others.join('\n'),
-                     .type = QMessageBox::Warning});
-    return others.isEmpty();
+    };
+    MayFetch(studies, true, false, [=, this] { FetchAll(studies, found); });
 }
 
 // What is asked meanwhile waits: one question over the other is answered without being read.
@@ -228,9 +295,7 @@ QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies) const {
             notes.OrderFor(TdcmHdrObj(firstFile(study))))
             continue;
         uids << uid;
-        lines << whose(study) + ": " + ShownText(study.StudyDescription)
-              << FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"),
-                                  {whose(*stored)});
+        lines << whoseHere(study, *stored);
     }
     if (uids.isEmpty() ||
         ShowMessage(m_parts.window,

@@ -16,6 +16,17 @@ class LocalStudies : public QObject {
 public:
     explicit LocalStudies(const BrowserParts& parts, QObject* parent = nullptr);
 
+    /// Comes before archives' studies are fetched or handed on, which the operations below do by themselves.
+    /// An archive's study can be another patient's than the images that are stored here: its copy without
+    /// names, or an emergency patient who has got a name there. `then` follows when nothing is against it,
+    /// perhaps after the stored images were renamed; otherwise the user knows why. `leaves`: the house;
+    /// `isForViewer`: in place of what the viewer shows.
+    void MayFetch(const TArrStudyInfo& studies, bool leaves, bool isForViewer,
+                  const std::function<void()>& then);
+    /// Gives stored studies to the patients that these rows of archives name. False when they stay as they
+    /// are; the user knows why. The program hands it over.
+    std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
+
     /// Brings the studies into the local database and hands their rows there to `then`. The user is told
     /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
@@ -27,7 +38,9 @@ public:
     /// something to see of every study. Asks before stored images become another patient's; studies for which
     /// the answer is no stay where they are. False when nothing begins; the user knows why.
     bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
-    /// Fetches all that archives have of the studies. `then` hears why something is missing, after all has
+    /// For studies of archives that may be fetched, see above: MakeLocal, ...
+    void Retrieve(const TArrStudyInfo& studies, const Then& then);
+    /// ... and all that the archives have of them. `then` hears why something is missing, after all has
     /// been tried. A retrieve that is stopped calls nobody.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// The same beside the work, which `begun` goes on with: what comes joins the studies that are shown.
@@ -50,18 +63,17 @@ public:
     bool HasPanel() const { return m_panelJob != 0; }
     void LeavePanel() { ReleasePanel(m_panelJob); }
 
-    bool AreTheirsHere(const TArrStudyInfo& studies) const;
-
 signals:
     void Told(const QString& text);
 
 private:
+    struct Renaming;
+    bool MayRename(const QList<Renaming>& others, bool leaves, bool isForViewer);
     void ReleasePanel(int job);
     QStringList MayChangePatient(TArrStudyInfo& studies) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
     using Ended = std::function<void(const TDCMNetThrdClass& job)>;
     void WithServer(const TArrStudyInfo& absent, const std::function<void()>& then);
-    void Retrieve(const TArrStudyInfo& studies, const Then& then);
     void FetchRest(const TArrStudyInfo& studies);
     void AddRetrieveJob(const TArrStudyInfo& missing, const Ended& ended, bool showPanel,
                         bool ownerReports = false);

@@ -17,6 +17,9 @@ public:
 
     void Modify();
     void Merge();
+    /// Gives what is stored of archives' studies to the patients that the archives name. `clearsViewer`:
+    /// other studies are on their way there. False when something stays as it is; the user knows why.
+    bool RenameStored(const TArrStudyInfo& rows, bool clearsViewer);
     bool IsWorking() const;
 
 private:

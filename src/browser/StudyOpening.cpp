@@ -7,8 +7,6 @@
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "core/Logger.h"
-#include "database/Archive.h"
-#include "database/CorrectionNotes.h"
 #include "dicom/PersonNames.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Texts.h"
@@ -136,7 +134,7 @@ void StudyOpening::WhenStillWanted(const Way& way, const TArrStudyInfo& studies,
 }
 
 void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, const Way& way) {
-    const bool replaces = !way.append && !justRetrieve();
+    const bool replaces = way.Replaces() && !justRetrieve();
     const auto isOpen = std::make_shared<bool>(false);
     const LocalStudies::Then open = [this, studies, way, isOpen](const TArrStudyInfo& local) {
         if (std::exchange(*isOpen, true)) {
@@ -155,18 +153,18 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, const Way& way) 
 }
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, const Way& way) {
-    const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
+    m_parts.local->MayFetch(studies, false, way.Replaces() && !justRetrieve(),
+                            [=, this] { FetchAndShow(studies, way); });
+}
+
+void StudyOpening::FetchAndShow(const TArrStudyInfo& studies, const Way& way) {
     const auto open = [this, studies, way](const TArrStudyInfo& local) {
         m_parts.list->Untick(studies);
-        if (justRetrieve()) return;
-        WhenStillWanted(way, local, [=, this] {
-            m_parts.viewer->UpdateViewerBeforeShowImagesAfterFullRetrieve(way.append);
-            Show(local, way);
-        });
+        if (!justRetrieve()) WhenStillWanted(way, local, [=, this] { Show(local, way); });
     };
-    if ((way.inMammography || option != roShowWhileRetrieving) && !m_parts.local->AreTheirsHere(studies))
-        return;
-    if (option == roShowAfterRetrieval && !way.append) m_parts.viewer->ClearViewer();
+    const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
+    if (option == roShowAfterRetrieval && way.Replaces() && way.number == FOpeningNumber)
+        m_parts.viewer->ClearViewer();
     if (way.inMammography && option != roJustRetrieve)  // it wants whole studies
         return m_parts.local->FetchAll(studies, [this, studies, open](const QStringList& problems) {
             if (!problems.isEmpty())
@@ -175,27 +173,16 @@ void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, const Way& way)
                                              .type = QMessageBox::Warning});
             open(m_parts.local->Rows(studies));
         });
-    if (option != roShowWhileRetrieving) return m_parts.local->MakeLocal(studies, open);
-    // What is stored as another patient's does not come from there, and findings do not go there.
-    TArrStudyInfo shown = studies, theirs;
-    const CorrectionNotes notes(Archive::Instance().Box(), {});
-    for (TStudyInfo& study : shown) {
-        if (notes.IsOthers(study))
-            study = m_parts.local->Rows({study}).value(0, study);
-        else
-            theirs << study;
-    }
+    if (option != roShowWhileRetrieving) return m_parts.local->Retrieve(studies, open);
     const auto show = [=, this] {
-        m_parts.list->TickAll(false);
-        WhenStillWanted(way, studies, [=, this] { Show(shown, way); });
-        if (theirs.size() < studies.size())
-            m_parts.local->AreTheirsHere(studies);  // says that others are seen
+        m_parts.list->Untick(studies);
+        WhenStillWanted(way, studies, [=, this] { Show(studies, way); });
     };
     const auto showJoined = [=, this] {
         const TArrStudyInfo local = m_parts.local->Rows(studies);
         WhenStillWanted(way, local, [=, this] { Show(local, way); });
     };
-    m_parts.local->FetchBeside(theirs, show, showJoined);
+    m_parts.local->FetchBeside(studies, show, showJoined);
 }
 
 void StudyOpening::BeginOpening() {

@@ -35,12 +35,15 @@ private:
     struct Way {
         bool append, inMammography;
         int number;  ///< while it is that of the last opening, this one is wanted
+        /// What the viewer shows goes.
+        bool Replaces() const { return !append && !inMammography; }
     };
     void Open(bool append, bool inMammography);
     bool ConfirmTransferSyntaxes();
     void OpenLocal(const TArrStudyInfo& studies, const Way& way);
     void OpenFromFolder(const TArrStudyInfo& studies, const Way& way);
     void OpenFromNetwork(const TArrStudyInfo& studies, const Way& way);
+    void FetchAndShow(const TArrStudyInfo& studies, const Way& way);
     void Show(TArrStudyInfo studies, const Way& way);
     void WhenStillWanted(const Way& way, const TArrStudyInfo& studies, const std::function<void()>& open);
 

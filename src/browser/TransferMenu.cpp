@@ -90,9 +90,12 @@ void TransferMenu::TransferpopupClick(const QString& node) {
                 SendStudies(found, node, fromFiles);
                 m_parts.list->Untick(studies);
             };
-            if (fromFiles || here.isEmpty()) return send(studies);
-            m_parts.local->MakeWhole(
-                here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
+            if (fromFiles) return send(studies);
+            m_parts.local->MayFetch(elsewhere, true, false, [this, here, elsewhere, send] {
+                if (here.isEmpty()) return send(elsewhere);
+                m_parts.local->MakeWhole(
+                    here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
+            });
             break;
         }
         case TransferKind::CreatedObjects:

@@ -417,6 +417,25 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     m_takenNumber = values[2].second;
 }
 
+// The images stay what the archive knows: they keep their UIDs, whatever the settings say.
+bool TModifyDcmForm::GiveTo(const TStudyInfo& row) {
+    LoadStudy(row);
+    const std::pair<TTagArray, QString> values[] = {{Tag::PatientName, DisplayNameToPN(row.PatientName)},
+                                                    {Tag::PatientID, row.PatientID},
+                                                    {Tag::PatientsBirthDate, FormatDicomDate(row.PatientBD)},
+                                                    {Tag::PatientsSex, row.PatientSex},
+                                                    {Tag::AccessionNumber, row.AccessionNumber}};
+    for (const auto& [tag, text] : values)
+        if (!text.isEmpty()) m_studyValues->SetValue(tag, text);
+    ModificationOrder order = MakeOrder();
+    order.makeNewUids = false;
+    connect(m_run, &ModificationRun::Finished, this, [this] {
+        if (!m_isWorking && isVisible()) reject();  // it has failed, or was given up
+    });
+    Run(order);
+    return ShowModal() == Accepted;
+}
+
 PatientKey TModifyDcmForm::Patient() const {
     return {m_studyValues->Value(Tag::PatientID), m_studyValues->Value(Tag::PatientName)};
 }

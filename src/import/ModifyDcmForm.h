@@ -28,6 +28,9 @@ public:
     void LoadStudy(const TStudyInfo& StudyInfo);
     void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
     void SetTargetStudyForMerge(const TStudyInfo& Study);
+    /// Instead of ShowModal: what is stored of the study becomes that of the patient whom an archive names,
+    /// while the window shows how far it is. False when it stays as it is; the user knows why.
+    bool GiveTo(const TStudyInfo& row);
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);
     /// Asked once all questions are answered, just before anything is changed. With false nothing is, and the

@@ -22,8 +22,8 @@ struct TJobFailure {
     QString Reason;  ///< "Night archive (NIGHTSTORE, 10.20.4.12:104): Called AE title not recognized"
 };
 
-/// A retrieve's reason, when the study is stored here as another patient's.
-inline constexpr char storedAsOthers[] = "Stored here as another patient's; delete it here first";
+/// A retrieve's reason, when the archive names another patient than the images that are stored here.
+inline constexpr char storedAsOthers[] = "Stored here as another patient's; open it from the archive's list";
 
 /// One network job: a retrieve, a send, a move between two nodes. Create it on the UI thread, fill its
 /// fields, hand it to TDcmNetThreadHandler::Add; from then on the fields are only read. The operations below

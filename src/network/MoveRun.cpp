@@ -1,6 +1,5 @@
 #include "network/MoveRun.h"
 
-#include "database/Archive.h"
 #include "database/CorrectionNotes.h"
 #include "database/PartialStudies.h"
 #include "network/StudyComparison.h"
@@ -87,8 +86,7 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
     if (row.Server.isEmpty() || (!parts && row.Local && !m_job.AlwaysReload)) return;
     const QStringList ticked = tickedSeries(row);
     const bool isHere = parts && !parts->ImagesHere(row.StudyInstanceUID).isEmpty();
-    // Its images would take the places of the stored ones.
-    if (isHere && CorrectionNotes(Archive::Instance().Box(), {}).IsOthers(row))
+    if (isHere && NamesAnother(row))
         return Fail("retrieve refused for " + LogName(row),
                     {row.StudyInstanceUID, DisplayName(row), storedAsOthers});
     const std::optional<StudyPart> part = parts ? parts->Find(row.StudyInstanceUID) : std::nullopt;
@@ -122,6 +120,17 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
     else
         Fail("retreive failed for " + LogName(row),
              {row.StudyInstanceUID, DisplayName(row), Reason(TDCMNetClass::NoSuchImages)});
+}
+
+// Its images would take the places of the stored ones. Rows of the local database do not tell whose study the
+// archive has, and it can have changed that since its list was read.
+bool MoveRun::NamesAnother(const TStudyInfo& row) {
+    TalkToNodeOf(row);
+    TStudyInfo study;
+    study.StudyInstanceUID = row.StudyInstanceUID;
+    TArrStudyInfo found;
+    return Client().FindSCUStudy(study, found) && found.size() == 1 &&
+           CorrectionNotes::Here().StoredAsOther(found.first());
 }
 
 bool MoveRun::TickWhatIsMissing(TStudyInfo& row) {

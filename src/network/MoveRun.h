@@ -25,7 +25,8 @@ private:
 
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
-    bool FindSeries(TStudyInfo& row);  ///< false unless the node has named them all
+    bool NamesAnother(const TStudyInfo& row);  ///< than what is stored here of the study
+    bool FindSeries(TStudyInfo& row);          ///< false unless the node has named them all
     /// Ticks those series that have to be fetched. False: none.
     bool TickWhatIsMissing(TStudyInfo& row);
     void PlanWholeStudy(const TStudyInfo& row);

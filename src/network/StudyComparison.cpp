@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "database/Archive.h"
-#include "database/CorrectionNotes.h"
 #include "database/PartialStudies.h"
 #include "network/BackgroundRequest.h"
 #include "network/RetrieveJob.h"
@@ -39,16 +38,6 @@ std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, c
         });
     for (TSeriesInfo& one : series) one.Checked = row.Checked == TriStateCheck::Mix;
     if (CompareWithHere(client, parts, row.StudyInstanceUID, series).lacking.isEmpty()) return false;
-    // A row of the local database does not tell whose study the archive has. Of others the retrieve says why
-    // it refuses them.
-    const CorrectionNotes notes(Archive::Instance().Box(), {});
-    TStudyInfo study;
-    study.StudyInstanceUID = row.StudyInstanceUID;
-    TArrStudyInfo found;
-    if (!notes.IsOthers(row) && client.FindSCUStudy(study, found) && found.size() == 1) {
-        found.first().Server = row.Server;
-        if (notes.IsOthers(found.first())) return false;
-    }
     const std::optional<StudyPart> part = parts.Find(row.StudyInstanceUID);
     return !part || !part->isAllGiven || part->expected != NumbersOfImages(series);
 }

@@ -328,10 +328,6 @@ void TViewerForm::RefreshAutoLayoutForMultiSequence(bool Force) {
     m_d->display.RefreshAutoLayoutForMultiSequence(Force);
 }
 
-void TViewerForm::UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append) {
-    if (!Append) ClearViewer();
-}
-
 void TViewerForm::CheckAddedFiles() {
     m_d->created.CheckAddedFiles();
 }

@@ -62,8 +62,6 @@ public:
     void UpdateTimerTimer();
     /// The same for a study of split series that may need another layout. `Force`: in any case.
     void RefreshAutoLayoutForMultiSequence(bool Force);
-    /// After a full retrieve: empties the window unless studies are to be added.
-    void UpdateViewerBeforeShowImagesAfterFullRetrieve(bool Append);
     /// Asks what to do with objects that the reader has made, before their studies leave the screen.
     void CheckAddedFiles();
     /// @}

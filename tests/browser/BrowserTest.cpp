@@ -48,9 +48,11 @@
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "exchange/Pseudonyms.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
 #include "exchange/hosts.h"
+#include "exchange/mail/MailRun.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "import/ModificationRun.h"
@@ -144,10 +146,9 @@ protected:
         phantom.slices = slices;
         return phantom.write(installation.path(folder));
     }
-    static void Send(const QStringList& files, int port) {
+    static void Send(const QStringList& files, int port, const QString& title = "ARCHIVE") {
         QProcess storescu;
-        storescu.start("storescu",
-                       QStringList{"-aec", "ARCHIVE", "localhost", QString::number(port)} + files);
+        storescu.start("storescu", QStringList{"-aec", title, "localhost", QString::number(port)} + files);
         ASSERT_TRUE(storescu.waitForFinished());
         ASSERT_EQ(storescu.exitCode(), 0);
     }
@@ -1611,6 +1612,15 @@ protected:
         form->ViewerButtonClick();
     }
 
+    // Of each image, as its file says.
+    static QStringList NamesHere(const QString& study) {
+        QStringList names;
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study))
+            for (const TImageInfo& image : Archive::Instance().ImagesOf(study, series.SerInstUID))
+                names << TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName);
+        return names;
+    }
+
     // As "Modify" does it.
     static void Correct(const ModificationOrder& order) {
         ModificationRun run;
@@ -1652,6 +1662,7 @@ TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpene
 
 // Research archives keep copies without names, and the UIDs of their originals.
 TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
+    ProvideWork(*form);
     Phantom original(Phantom::CT);
     original.patientName = "Holm^Ida";
     original.patientId = "77";
@@ -1659,43 +1670,53 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     for (const QString& file : original.write(installation.path("original")))
         ASSERT_NE(ImportFileToDatabase(file, false), "");
     Phantom copy = original;
-    copy.patientName = "Pseudonym^1";
-    copy.patientId = "R1";
-    copy.accessionNumber.clear();
+    copy.patientName = "RS-017";
+    copy.patientId.clear();
     copy.slices = 5;
     Send(copy.write(installation.path("copy")), archive->port());
-    Type("edPatientName", "P");
+    Type("edPatientName", "RS");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
-    PreparedAnswers answers;
-    answers.Press(QMessageBox::Ok);
-    Open(0);
-    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); })) << "the original is seen instead";
+
+    const auto isTold = [&](const std::function<void()>& command) {
+        PreparedAnswers answers;
+        answers.Choose({installation.path("folder")});
+        List().TickAll(true);
+        command();
+        return until([&] { return !answers.Asked().filter("anonymous copy").isEmpty(); });
+    };
+    const auto act = [&](const char* name) {
+        return [this, name] {
+            form->Commands()->Refresh();
+            form->Commands()->Find(name)->trigger();
+        };
+    };
+    QDir().mkpath(installation.path("folder"));
+    for (const char* name : {"BitBtn1", "miTakeOver", "btnBurn", "btnMail", "miCopyToFolder"})
+        EXPECT_TRUE(isTold(act(name))) << name;
+    AddNode("Colleague", archive->port());
+    EXPECT_TRUE(isTold([&] {
+        auto* menu = form->findChild<TransferMenu*>("TransferPopup");
+        menu->ShowTransferPopup(TransferKind::CheckedStudies, {});
+        menu->actions().last()->trigger();
+        menu->close();
+    }));
+    for (const TRetrievalOption option : {roShowAfterRetrieval, roJustRetrieve}) {
+        Info().GetLocalSettings()->RetrievalOption = option;
+        EXPECT_TRUE(isTold(act("BitBtn1"))) << option;
+    }
+    EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0) << "nothing comes or goes";
+    EXPECT_FALSE(viewer->isVisible());
+
+    // The original can come while the mail is being written.
+    MailRun mail({.studies = List().Studies(), .to = {}, .subject = {}, .text = {}, .settings = {}},
+                 std::make_shared<Pseudonyms>());
+    mail.OnMissing = [](const QStringList&) { return true; };
     QString problem;
-    const QObject listener;
-    QObject::connect(
-        &TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::JobEnded, &listener,
-        [&](const TDcmNetThreadHandler::Job& job) { problem = job->Failures().value(0).Reason; });
-    List().TickAll(true);
-    form->Parts().local->MakeLocal(List().TickedStudies(), [](const TArrStudyInfo&) {});
-    ASSERT_TRUE(until([&] { return !problem.isEmpty(); }));
-    EXPECT_EQ(problem, storedAsOthers);
-    EXPECT_EQ(viewer->Parts().studies.Study(0).Server, "") << "findings would go there";
-    for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
-        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
-    EXPECT_EQ(Archive::Instance().Row(original.studyUid)->PatientName, "Holm, Ida");
-    EXPECT_EQ(ReportedStudy::Archive(original.studyUid), "") << "its findings do not go there, either";
-
-    answers.Press(QMessageBox::Ok);
-    List().TickAll(true);
-    bool isSent = false;
-    form->Parts().local->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo&) { isSent = true; });
-    ASSERT_TRUE(until([&] { return isSent || answers.Asked().size() > 1; }));
-    EXPECT_FALSE(isSent) << "it would be the original";
-
-    Info().GetLocalSettings()->RetrievalOption = roShowAfterRetrieval;
-    answers.Press(QMessageBox::Ok);
-    Open(0);
-    EXPECT_EQ(answers.Asked().size(), 3) << "nothing is opened without a word";
+    QObject::connect(&mail, &MailRun::Finished,
+                     [&](const MailResult&, const QString& reason) { problem = reason; });
+    mail.Start();
+    EXPECT_TRUE(until([&] { return problem.startsWith("There is nothing to send."); }));
+    EXPECT_EQ(NamesHere(original.studyUid), QStringList({"Holm^Ida", "Holm^Ida", "Holm^Ida"}));
 }
 
 // The copy was being fetched when the device sent the original: the study's mark still names that archive.
@@ -1721,32 +1742,86 @@ TEST_F(BrowserWithServer, WhatIsMissingOfAnOriginalDoesNotComeFromItsCopy) {
     List().TickAll(true);
     form->Parts().local->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) {});
     ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); })) << "images are missing";
-    for (const TImageInfo& image : Archive::Instance().ImagesOf(original.studyUid, original.seriesUid))
-        EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(0x0010, 0x0010), "Holm^Ida");
+    EXPECT_TRUE(answers.Details()[0].contains(storedAsOthers)) << answers.Details()[0].toStdString();
+    EXPECT_EQ(NamesHere(original.studyUid), QStringList({"Holm^Ida", "Holm^Ida", "Holm^Ida"}));
+    EXPECT_EQ(ReportedStudy::Archive(original.studyUid), "") << "its findings do not go there, either";
 }
 
-// An emergency patient has got his name there.
-TEST_F(BrowserWithServer, AStudyThatItsArchiveHasCorrectedGoesOnComing) {
+// The device has sent images of an emergency here and to the archive, where the patient has got a name since,
+// and further images.
+TEST_F(BrowserWithServer, AnEmergencyThatHasGotANameInTheArchiveGetsItHere) {
+    ProvideWork(*form);
+    Info().GetCustomSettings()->ModifyAlwaysGenerateNewUIDs = true;  // for corrections that are made here
     Phantom study(Phantom::CT);
-    study.patientName = "Unknown^1";
-    study.patientId = "E1";
+    study.patientName = "Unbekannt";
+    study.patientId = "NF1";
+    study.accessionNumber.clear();
+    study.birthDate.clear();
     study.slices = 2;
-    Send(study.write(installation.path("unknown")), archive->port());
-    Type("edPatientName", "Unk");
-    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
-    const auto images = [&] { return Archive::Instance().NumberOfFiles(study.studyUid); };
-    Open(0);
-    ASSERT_TRUE(until([&] { return images() == 2; }));
-    ASSERT_TRUE(until([&] { return ReportedStudy::Archive(study.studyUid) == "Main"; }));
+    const QStringList unnamed = study.write(installation.path("unnamed"));
+    for (const QString& file : unnamed) ASSERT_NE(ImportFileToDatabase(file, false), "");
     study.patientName = "Holm^Ida";
-    study.patientId = "77";
+    study.patientId = "7700";
+    study.accessionNumber = "A7";
     study.slices = 5;
     Send(study.write(installation.path("named")), archive->port());
     Type("edPatientName", "Holm");
-    ASSERT_TRUE(until([&] { return List().Count() == 1 && List().Studies()[0].PatientID == "77"; }));
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    const auto names = [&] { return NamesHere(study.studyUid); };
+
+    PreparedAnswers answers;
+    const auto isAsked = [&](int count) { return until([&] { return answers.Asked().size() == count; }); };
+    List().TickAll(true);
+    form->Parts().local->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) { ADD_FAILURE(); });
+    ASSERT_TRUE(isAsked(1)) << "it would leave as somebody else's";
+    EXPECT_TRUE(answers.Asked()[0].endsWith("Open the study first."));
     Open(0);
-    EXPECT_TRUE(until([&] { return images() == 5; }));
-    EXPECT_EQ(Archive::Instance().Row(study.studyUid)->PatientName, "Holm, Ida");
+    ASSERT_TRUE(isAsked(2));
+    EXPECT_TRUE(answers.Asked()[1].contains("Do you want to rename the stored images?"));
+    EXPECT_EQ(answers.Details()[1], "Main, Holm, Ida, 7700: Phantom study\nStored here as Unbekannt, NF1");
+    EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0) << "cancelled";
+    EXPECT_EQ(names(), QStringList({"Unbekannt", "Unbekannt"}));
+
+    answers.Press(QMessageBox::Yes).Use([](QDialog& dialog) {
+        EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
+        return dialog.result();
+    });
+    Open(0);
+    const QStringList all(5, "Holm^Ida");
+    EXPECT_TRUE(until([&] { return names() == all; })) << names().join(", ").toStdString();
+    EXPECT_EQ(Opened(), QStringList("Holm, Ida"));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    EXPECT_EQ(Archive::Instance().Row(study.studyUid)->AccessionNumber, "A7");
+    const int asked = int(answers.Asked().size());
+    Open(0);
+    EXPECT_TRUE(until([&] { return List().TickedCount() == 0; }));
+    EXPECT_EQ(answers.Asked().size(), asked) << "once is enough";
+
+    viewer->ClearViewer();
+    Send(unnamed, Info().GetServerSettings()->ServerPort.toInt(), "TARGET");
+    EXPECT_EQ(names(), all) << "the device has repeated them";
+}
+
+// What is used keeps its name: here the viewer goes on showing it.
+TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
+    ProvideWork(*form);
+    Import("Unbekannt", "1");
+    ASSERT_TRUE(until([&] { return Archive::Instance().Find({.PatientIDs = {"1"}}).size() == 1; }));
+    const TStudyInfo stored = *Archive::Instance().Find({.PatientIDs = {"1"}}).first();
+    Phantom named(Phantom::CT);
+    named.studyUid = stored.StudyInstanceUID;
+    named.patientName = "Holm^Ida";
+    Send(named.write(installation.path("named")), archive->port());
+    Type("edPatientName", "Holm");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    const auto use = Archive::Instance().Use(stored.StudyInstanceUID, "burnt");
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    Open(0);
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_TRUE(answers.Asked()[1].contains("in use")) << answers.Asked()[1].toStdString();
+    EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0);
+    EXPECT_EQ(NamesHere(stored.StudyInstanceUID), QStringList({"Unbekannt", "Unbekannt"}));
 }
 
 TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
@@ -1974,12 +2049,12 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
 
     option = roShowWhileRetrieving;
     Open(1);
-    EXPECT_EQ(Opened(), QStringList("P2"));
+    EXPECT_TRUE(until([&] { return Opened() == QStringList("P2"); }));
     ASSERT_TRUE(until([&] { return List().Studies()[1].Local; }));
 
     option = roJustRetrieve;
     Open(2);
-    EXPECT_EQ(List().TickedCount(), 0);
+    EXPECT_TRUE(until([&] { return List().TickedCount() == 0; }));
     List().TickStudy(List().Studies()[0].StudyInstanceUID, true);  // for what comes next
     ASSERT_TRUE(until([&] { return List().Studies()[2].Local; }));
     ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));

@@ -24,8 +24,10 @@ public:
     // Archives are asked when the mail is sent; files from folders and discs go through the database.
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
-        if (m_browser.Parts().pages->Page() == BrowserPage::Network) return Show(ticked);
-        m_browser.Parts().local->MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
+        LocalStudies& local = *m_browser.Parts().local;
+        if (m_browser.Parts().pages->Page() == BrowserPage::Network)
+            return local.MayFetch(ticked, true, false, [this, ticked] { Show(ticked); });
+        local.MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
     void OpenMailbox() {
         if (!m_mailbox) {

@@ -1,4 +1,5 @@
 // Apart from the windows for reading: a program without these does not link their libraries.
+#include "browser/LocalStudies.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
@@ -29,5 +30,8 @@ void ProvideWork(TStudyBrowserForm& browser) {
     browser.RefuseClosingWhile([modification] { return modification->IsWorking(); });
     actions.Provide("miModify", [modification] { modification->Modify(); });
     actions.Provide("miMerge", [modification] { modification->Merge(); });
+    browser.Parts().local->RenameStored = [modification](const TArrStudyInfo& rows, bool clearsViewer) {
+        return modification->RenameStored(rows, clearsViewer);
+    };
     browser.AllowConfiguration([&browser] { showFirstStart(browser); });
 }

@@ -172,7 +172,11 @@ void MailRun::Retrieve(const TArrStudyInfo& missing) {
 
 void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     m_retrieve = 0;
-    for (const TJobFailure& failure : job.Failures()) m_notRetrieved << failure.What + ": " + failure.Reason;
+    for (const TJobFailure& failure : job.Failures()) {
+        m_notRetrieved << failure.What + ": " + failure.Reason;
+        // An original that has come since the archive's copy was chosen.
+        if (failure.Reason == storedAsOthers) m_refused << failure.StudyInstanceUID;
+    }
     Prepare();
 }
 
@@ -182,6 +186,7 @@ void MailRun::Prepare() {
     emit Progress(Preparing, -1);
     TArrStudyInfo studies;
     for (const TStudyInfo& ticked : m_order.studies) {
+        if (m_refused.contains(ticked.StudyInstanceUID)) continue;
         const TStudyInfo study = WithObjects(ticked);
         const bool isEmpty = std::all_of(study.Series.begin(), study.Series.end(),
                                          [](const TSeriesInfo& series) { return series.Images.isEmpty(); });

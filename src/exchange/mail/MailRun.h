@@ -59,7 +59,7 @@ private:
     const std::shared_ptr<Pseudonyms> m_pseudonyms;
     std::shared_ptr<Folder> m_folder;
     std::shared_ptr<MailContent> m_content;
-    QStringList m_notRetrieved;
-    int m_retrieve = 0;  ///< the job that is waited for
+    QStringList m_notRetrieved, m_refused;  ///< what for people, and studies that must not leave
+    int m_retrieve = 0;                     ///< the job that is waited for
     Flag m_cancelled = std::make_shared<std::atomic<bool>>(false);
 };
