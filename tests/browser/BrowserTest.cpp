@@ -1853,13 +1853,19 @@ TEST_F(BrowserWithServer, ACallThatAsksTheArchivesBringsWhatLiesOnlyHere) {
     today.patientId = "1";
     today.slices = 1;
     ASSERT_NE(ImportFileToDatabase(today.write(installation.path("today"))[0], false), "");
+    Phantom other(Phantom::CT);  // from a disc of a hospital that has given the same number
+    other.patientName = "Berg^Maja";
+    other.patientId = "1";
+    other.birthDate = "19800101";
+    ASSERT_NE(ImportFileToDatabase(other.write(installation.path("other"))[0], false), "");
     TRisStudyRecord record;
     record.PatientID = "1";
     record.SearchNetwork = true;
     OutsideCalls calls(form.get());
     calls.OpenRisStudy(record);
     EXPECT_TRUE(until([&] { return Opened().size() == 2; }));
-    EXPECT_EQ(List().Count(), 2);
+    EXPECT_EQ(Opened(), QStringList({"Holm, Ida", "Holm, Ida"}));
+    EXPECT_EQ(List().Count(), 3);
     form->Parts().table->expand(List().IndexOf(today.studyUid));
     EXPECT_TRUE(until([&] { return List().IndexOf(today.studyUid, today.seriesUid).isValid(); }));
 }

@@ -286,17 +286,22 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         return asked.isEmpty() || asked == value;
     };
     QStringList wanted;
+    TStudyInfo patient;
     for (const TStudyInfo& study : parts.list->Studies())
         if (fits(record.PatientID, study.PatientID) && fits(record.AccessionNumber, study.AccessionNumber) &&
-            fits(record.StudyInstanceUID, study.StudyInstanceUID))
+            fits(record.StudyInstanceUID, study.StudyInstanceUID)) {
             wanted << study.StudyInstanceUID;
+            patient = study;
+        }
     if (wanted.isEmpty()) return OpenLocal(record);
     parts.mask->ClearStudyUID();
-    // No archive has today's study yet.
+    // No archive has today's study yet. What another house has given the same ID is listed, not opened.
     SharedStudies local = Archive::Instance().Find(keysOf(record));
     local.removeIf([&](const SharedStudy& study) { return parts.list->Contains(study->StudyInstanceUID); });
     parts.list->AppendStudies(local);
-    for (const SharedStudy& study : std::as_const(local)) wanted << study->StudyInstanceUID;
+    for (const SharedStudy& study : std::as_const(local))
+        if (Compare(study->Patient(), patient.Patient()) != PatientMatch::Another)
+            wanted << study->StudyInstanceUID;
     parts.list->TickOnly(wanted);
     if (!record.Append) TakeLayout(record, wanted);
     OpenTicked(record.Append);
