@@ -30,7 +30,12 @@ constexpr TTagArray stays[] = {Tag::PatientName,
                                Tag::RequestedContrastAgent};
 
 // Of all others these go: institution, people's addresses and numbers, orders, comments.
-constexpr TTagArray goes[] = {Tag::InstitutionName,
+constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written or sent the file
+                              {0x0002, 0x0017},
+                              {0x0002, 0x0018},
+                              {0x0002, 0x0100},  // what one of them has added
+                              {0x0002, 0x0102},
+                              Tag::InstitutionName,
                               Tag::InstitutionAddress,
                               Tag::InstitutionCodeSequence,
                               Tag::InstitutionalDepartmentName,
@@ -286,9 +291,11 @@ public:
     void Clean(const TdcmHdrObj& object, Place& place) const {
         for (const TdcmHdrObj::Entry& entry : object.Entries()) {
             const TTagArray tag = entry.Tag();
-            if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
+            if (tag.Group == 0x7FE0) continue;
             if (isRemoved(object, tag)) {
                 remove(place, tag);
+            } else if (tag.Group == 0x0002) {
+                continue;
             } else if (entry.sequence) {
                 changeItems(*entry.sequence, place,
                             [this](const TdcmHdrObj& item, Place& inside) { Clean(item, inside); });

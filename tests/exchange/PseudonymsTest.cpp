@@ -45,7 +45,8 @@ void addTraces(const QString& file) {
         const char16_t* text;
     };
     for (const Trace& trace :
-         std::initializer_list<Trace>{{0x0010, 0x1000, u"Lindqvist 1"},
+         std::initializer_list<Trace>{{0x0002, 0x0016, u"NORTHGATE_CT"},
+                                      {0x0010, 0x1000, u"Lindqvist 1"},
                                       {0x0010, 0x1001, u"Lindqvist 1"},
                                       {0x0010, 0x1005, u"Birthname^A"},
                                       {0x0010, 0x1040, u"Lindqvist 1"},
@@ -140,7 +141,7 @@ TEST(Pseudonyms, NothingNamesThePatientAnyMore) {
         const QByteArray content = contentOf(file);
         for (const QString& trace :
              {QString("lindqvist"), QString("maren"), QString("birthname"), QString("olga"),
-              QString("29.02.1960"), QString("0123/4567"), QString("other maker"),
+              QString("29.02.1960"), QString("0123/4567"), QString("other maker"), QString("northgate"),
               phantom.patientId.toLower(), phantom.birthDate, phantom.accessionNumber.toLower() + ' '})
             EXPECT_FALSE(content.toLower().contains(trace.toUtf8())) << trace.toStdString();
         EXPECT_EQ(valueOf(file, 0x0018, 0x1030), "Knee of Mrs ***, ***") << "what was examined stays";
