@@ -246,9 +246,11 @@ void DiscProject::PrepareFolders() {
 void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient) {
     if (m_pages) {
         if (isNewPatient) {
-            const bool isKnown = std::any_of(
-                m_former.cbegin(), m_former.cend(),
-                [&](const TStudyInfo& other) { return AreOneOnDisc(study.Patient(), other.Patient()); });
+            const bool isKnown =
+                QFileInfo::exists(m_order.root + "INDEX.HTM") &&
+                std::any_of(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
+                    return AreOneOnDisc(study.Patient(), other.Patient());
+                });
             m_pages->AddPatient2Index(ShownName(study.PatientName), study.PatientBD, isKnown);
         }
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);

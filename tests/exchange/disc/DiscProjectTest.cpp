@@ -212,6 +212,13 @@ TEST_F(DiscProjectTest, PagesNameEachPatientOnce) {
     more.withPages = more.isExtended = true;
     EXPECT_EQ(Create(more).result, DiscOutcome::Complete);
     EXPECT_TRUE(index().contains("data of 2 patient(s) in 4 studie(s)"));
+
+    ASSERT_TRUE(QFile::remove(order.root + "INDEX.HTM"));  // as a project that was made without pages
+    Phantom last(Phantom::CT);
+    last.slices = 1;
+    more.studies = Order({archive.Add(last)}).studies;
+    EXPECT_EQ(Create(more).result, DiscOutcome::Complete);
+    EXPECT_TRUE(index().contains("data of 1 patient(s) in 1 studie(s)"));
 }
 
 TEST_F(DiscProjectTest, ACancelledExtensionLeavesEverythingAsItWas) {
