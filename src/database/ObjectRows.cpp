@@ -164,21 +164,12 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
 // image the oldest row is one of its own, as replaced rows are entered anew. What was made here is not
 // resent. Returns whose the study stays.
 std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
-    Query oldest(file,
-                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
-                 "WHERE study_iuid = ? AND sop_iuid <> ? "
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
-                 "ORDER BY image.rowid LIMIT 1");
-    oldest << study.StudyInstanceUID.trimmed() << study.Series.first().Images.first().SopInstUID.trimmed();
-    if (!oldest.next()) return {};
-    QString series, sop;
-    oldest >> series >> sop;
+    const auto oldest = ObjectRows::oldestOfDevice(file, study.StudyInstanceUID.trimmed(),
+                                                   study.Series.first().Images.first().SopInstUID.trimmed());
+    if (!oldest) return {};
     const ImageBox box(path + "/../../..");
     TStudyInfo other;
-    if (!THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) ||
+    if (!THeaderClass().ReadObjectHeader(box.imageFile(oldest->study, oldest->series, oldest->sop), other) ||
         Compare(study.Patient(), other.Patient()) == PatientMatch::Same)
         return {};
     return other;
@@ -329,6 +320,23 @@ int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString
     int number = -1;
     if (query.next()) query >> number;
     return number;
+}
+
+std::optional<ImageBox::Uids> ObjectRows::oldestOfDevice(DatabaseFile& file, const QString& study,
+                                                         const QString& besides) {
+    Query oldest(file,
+                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
+                 "WHERE study_iuid = ? AND sop_iuid <> ? "
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
+                 "ORDER BY image.rowid LIMIT 1");
+    oldest << study << besides;
+    if (!oldest.next()) return {};
+    ImageBox::Uids image{study, {}, {}};
+    oldest >> image.series >> image.sop;
+    return image;
 }
 
 EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const QString& path) {

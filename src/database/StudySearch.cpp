@@ -4,6 +4,7 @@
 
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
+#include "database/ObjectRows.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/Uids.h"
 
@@ -61,34 +62,30 @@ QString jsonList(const QStringList& values) {
     return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 
-// Captures, documents and all else that is made here have their day from this computer's clock.
-bool isOfDevice(DatabaseFile& file, const QString& study) {
-    if (IsOwnUID(study)) return false;
-    Query image(file,
-                "SELECT 1 FROM image JOIN series USING (series_iuid) WHERE study_iuid = ? "
-                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "
-                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "
-                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "
-                "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' LIMIT 1");
-    image << study;
-    return image.next();
+// The last day but so many on which studies came. Empty when there were fewer.
+QString dayOfUse(DatabaseFile& file, int later) {
+    Query used(file,
+               "SELECT DISTINCT date(created_time) AS day FROM study "
+               "WHERE created_time < date('now', '+2 days') ORDER BY day DESC LIMIT 1 OFFSET ?");
+    used << later;
+    return used.texts().value(0);
 }
 
 // The newest day that does not stand on this computer's clock alone: a device has given it, or, where none
-// has given any, seven later ones have brought studies. "yyyy-mm-dd", empty when there is none.
+// has sent anything for thirty days of use, seven later ones have followed. "yyyy-mm-dd", empty when there is
+// none.
 QString confirmedDay(DatabaseFile& file) {
     QString study, day;
     Query dated(file,
                 "SELECT study_iuid, study_date FROM study WHERE study_date <= created_time "
-                "ORDER BY study_date DESC");
+                "AND created_time >= ? ORDER BY study_date DESC");
+    dated << dayOfUse(file, 30);
     while (dated.next()) {
         dated >> study >> day;
-        if (isOfDevice(file, study)) return day;
+        // What was made here has its day from this clock, films, too.
+        if (!IsOwnUID(study) && ObjectRows::oldestOfDevice(file, study)) return day;
     }
-    Query used(file,
-               "SELECT DISTINCT date(created_time) AS day FROM study "
-               "WHERE created_time < date('now', '+2 days') ORDER BY day DESC LIMIT 1 OFFSET 7");
-    return used.next() ? (used >> day, day) : QString();
+    return dayOfUse(file, 7);
 }
 
 }  // namespace
@@ -119,11 +116,12 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
 }
 
 // Clocks go wrong, and what they have written stays. A study whose date of registration lies in the future,
-// or before that of an earlier row, came no later than the next one; and none came before it was made.
+// or before that of an earlier row, came no later than the next one; and none came before it, or an earlier
+// one, was made.
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
     Query query(File(),
                 "SELECT study_iuid FROM (SELECT study_iuid, locked, "
-                "iif(study_date <= date('now'), study_date, '') AS made, "
+                "max(iif(study_date <= date('now'), study_date, '')) OVER (ORDER BY place) AS made, "
                 "min(iif(created_time = latest, latest, NULL)) OVER (ORDER BY place DESC) AS received "
                 "FROM (SELECT *, rowid AS place, max(iif(created_time < date('now', '+2 days'), "
                 "created_time, '')) OVER (ORDER BY rowid) AS latest FROM study)) "

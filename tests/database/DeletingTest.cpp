@@ -180,6 +180,8 @@ TEST_F(Deleting, CleansUpByTheAgeThatStudiesReallyHave) {
         int received, made;  // so many days ago by this computer's clock and by the study's own date
         QString sopClass;
     };
+    QList<Entry> daily{{99, 900, ct}, {50, 50, capture}};
+    for (int day = 30; day >= 0; --day) daily << Entry{day, day, capture};
     const struct {
         const char* name;
         QList<Entry> studies;  // in the order in which they came
@@ -198,6 +200,10 @@ TEST_F(Deleting, CleansUpByTheAgeThatStudiesReallyHave) {
         {"it is behind", {{-300, -300, ct}, {-280, 900, ct}, {0, -290, ct}}, {}},
         {"it was behind until today", {{99, 99, ct}, {9999, 900, ct}, {9998, 900, ct}, {0, 0, ct}}, {"0"}},
         {"it was behind on the first day", {{9999, 1, ct}, {0, 0, ct}}, {}},
+        {"it was behind until all from before had gone",
+         {{400, 35, ct}, {370, 5, ct}, {369, 900, ct}, {0, 0, ct}},
+         {"0"}},
+        {"only pictures come, but for a disc once", daily, {"0", "1"}},
         {"a device is ahead", {{99, -300, ct}, {98, 98, ct}, {0, -400, ct}, {0, 0, ct}}, {"0", "1"}},
     };
     DatabaseFile file(archive.installation.path("db"));
