@@ -193,7 +193,6 @@ double ViewMarking::AskForLength(double former) {
     const QPointer<TdView> guard(&m_view);
     TCalibrationQueryForm form(m_view.window());
     form.SetUltrasoundRegions(m_view.DicomData().HasUSRegion);
-    form.FModifiedCalib = former > 0;
     if (former > 0) form.SetValue(former);
     const bool answered = form.ShowModal() == QDialog::Accepted;
     return answered && guard && m_view.State().sopInstanceUid() == image ? form.Value() : 0;

@@ -56,8 +56,7 @@ public:
     /// nothing changes, unless the length is above 0 and the line at least a pixel long.
     bool CalibrateFromLength(double millimetres, QPointF from, QPointF to);
     /// Asks for the true length of a line in millimetres; 0 when there is no answer, or another image stands
-    /// here by then. A former length is the proposal and the answer to Cancel. The view may be gone
-    /// afterwards.
+    /// here by then. A former length is the proposal. The view may be gone afterwards.
     double AskForLength(double former = 0);
     void DeleteCalibrationOfImage();
     void DeleteAllCalibrations();

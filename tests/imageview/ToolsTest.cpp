@@ -369,6 +369,13 @@ TEST_F(Tools, TheCalibratedLineStaysWhileItsLengthIsAsked) {
     Drag({30, 10}, {50, 10});
     EXPECT_TRUE(seen) << "where it was drawn to";
     EXPECT_TRUE(reads(store.At(store.All().first())->text, "25.0mm"));
+    const QStringList all = store.Texts();
+    person.Use([](QDialog& dialog) {
+        dialog.reject();
+        return dialog.result();
+    });
+    Drag({50, 10}, {20, 10});
+    EXPECT_EQ(store.Texts(), all) << "cancelled";
     view.Marking().DeleteCalibrationOfImage();
     EXPECT_EQ(Last().text, before);
     store.Undo().undo();

@@ -67,21 +67,8 @@ void TCalibrationQueryForm::Prepare() {
 
 int TCalibrationQueryForm::ShowModal() {
     ensurePolished();
-    if (FModifiedCalib)
-        FOldCalibValue = edValue->text();
-    else
-        edValue->clear();
     Prepare();
     edValue->setFocus();
     edValue->selectAll();
     return TNyCustomForm::ShowModal();
-}
-
-void TCalibrationQueryForm::done(int result) {
-    if (FModifiedCalib && FAllowCalibration) {
-        if (result != QDialog::Accepted) edValue->setText(FOldCalibValue);
-        result = QDialog::Accepted;
-    }
-    FModifiedCalib = false;
-    TNyCustomForm::done(result);
 }

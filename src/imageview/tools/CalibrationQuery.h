@@ -15,9 +15,6 @@ public:
     explicit TCalibrationQueryForm(QWidget* owner = nullptr);
 
     bool FAllowCalibration = true;  ///< otherwise the dialog only says why not
-    /// An existing calibration is changed: Cancel answers with its old value, and the result is always
-    /// Accepted.
-    bool FModifiedCalib = false;
 
     /// The image has regions with spacings of their own.
     void SetUltrasoundRegions(bool present);
@@ -26,7 +23,6 @@ public:
 
     int ShowModal() override;
     void UpdateLanguage() override;
-    void done(int result) override;
 
 private:
     void Prepare();
@@ -35,6 +31,5 @@ private:
     QLineEdit* edValue;
     QPushButton *btnOK, *btnCancel;
     QStringList Localize;  ///< Cancel, Close, warning, refusal
-    QString FOldCalibValue;
     bool m_regions = false;
 };
