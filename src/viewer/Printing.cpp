@@ -43,7 +43,8 @@ PrintMaterial Printing::Material() const {
         PrintMaterial::Study study{studies.Study(index), {}};
         for (const SeriesDescription& series : studies.Series(index)) {
             PrintMaterial::Series images{series.uid, {}, series.report || series.pdf};
-            const auto files = studies.Source(index)->Files(series.uid, -1, studies.SortType(series.uid));
+            const TSortDCMImage order = studies.SortType({study.info.StudyInstanceUID, series.uid});
+            const auto files = studies.Source(index)->Files(series.uid, -1, order);
             for (const SeriesEntry& entry : files->entries) images.images += FrameKey::parse(entry.key);
             study.series += images;
         }

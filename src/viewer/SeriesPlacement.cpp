@@ -25,7 +25,7 @@ SeriesPlacement::SeriesPlacement(ViewPool& pool, StudyModel& studies) : m_pool(p
     connect(&pool, &ViewPool::ActiveViewChanged, this, &SeriesPlacement::takeMeantStudy);
     connect(&studies, &StudyModel::SortTypeChanged, this, [this](const SeriesPlace& changed) {
         for (TdView* view : this->m_pool.Views())
-            if (changed.IsEmpty() || PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
+            if (PlaceOf(view).seriesUid == changed.seriesUid) takeFiles(view);
     });
     for (TdView* view : pool.Views())
         connect(view, &TdView::OnFilenameChange, this, [this](TdView* changed) {

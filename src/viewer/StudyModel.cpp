@@ -37,7 +37,6 @@ StudyModel::~StudyModel() = default;
 
 void StudyModel::Open(const TArrStudyInfo& records) {
     m_studies.clear();
-    m_commonSortType.reset();
     for (const TStudyInfo& record : records)
         if (IndexOf(record.StudyInstanceUID) < 0) append(record);
     m_active = m_studies.empty() ? -1 : 0;
@@ -63,6 +62,7 @@ void StudyModel::append(const TStudyInfo& record) {
     study->record = record;
     study->use = Archive::Instance().Use(record.StudyInstanceUID, "shown");
     study->source = makeSource(record);
+    study->order = SortTypeOfSettings();
     study->Read();
     m_studies.push_back(std::move(study));
 }
@@ -139,13 +139,13 @@ SeriesDescription StudyModel::Description(const SeriesPlace& place) const {
 
 std::shared_ptr<const SeriesFiles> StudyModel::Files(const SeriesPlace& place) const {
     SeriesSource* source = Source(place.studyUid);
-    return source ? source->Files(place.seriesUid, place.sequence, SortType(place.seriesUid))
+    return source ? source->Files(place.seriesUid, place.sequence, SortType(place))
                   : std::make_shared<const SeriesFiles>();
 }
 
 std::shared_ptr<const std::vector<FramePlane>> StudyModel::Planes(const SeriesPlace& place) const {
     SeriesSource* source = Source(place.studyUid);
-    return source ? source->Planes(place.seriesUid, place.sequence, SortType(place.seriesUid))
+    return source ? source->Planes(place.seriesUid, place.sequence, SortType(place))
                   : std::make_shared<const std::vector<FramePlane>>();
 }
 
@@ -185,8 +185,7 @@ const StudyModel::OpenStudy* StudyModel::with(const QString& image) const {
     for (const std::unique_ptr<OpenStudy>& study : m_studies) {
         if (study->images.isEmpty())
             for (const SeriesDescription& series : study->series)
-                for (const SeriesEntry& entry :
-                     study->source->Files(series.uid, -1, SortType(series.uid))->entries)
+                for (const SeriesEntry& entry : study->source->Files(series.uid, -1, study->order)->entries)
                     for (const QString& name : {entry.sopInstanceUid, FrameKey::parse(entry.key).file})
                         study->images.insert(name, series.uid);
         if (study->images.contains(image)) return study.get();
@@ -198,21 +197,15 @@ bool StudyModel::IsOfMeantPatient(const QString& studyUid) const {
     return studyUid == ActiveStudyUid() || IsSamePatient(Study(IndexOf(studyUid)), Study(m_active));
 }
 
-TSortDCMImage StudyModel::SortType(const QString& seriesUid) const {
-    if (const auto chosen = m_sortTypes.constFind(seriesUid); chosen != m_sortTypes.cend()) return *chosen;
-    return m_commonSortType.value_or(SortTypeOfSettings());
+TSortDCMImage StudyModel::SortType(const SeriesPlace& place) const {
+    const OpenStudy* study = at(IndexOf(place.studyUid));
+    return m_sortTypes.value(place.seriesUid, study ? study->order : SortTypeOfSettings());
 }
 
 void StudyModel::SetSortType(const SeriesPlace& place, TSortDCMImage type) {
-    if (SortType(place.seriesUid) == type) return;
+    if (SortType(place) == type) return;
     m_sortTypes.insert(place.seriesUid, type);
     emit SortTypeChanged(place);
-}
-
-void StudyModel::SetSortTypeOfAllSeriesLists(TSortDCMImage type) {
-    m_sortTypes.clear();
-    m_commonSortType = type;
-    emit SortTypeChanged({});
 }
 
 QString StudyModel::ThumbId(const SeriesPlace& place) const {

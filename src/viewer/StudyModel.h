@@ -85,10 +85,10 @@ public:
     QString SeriesOf(const QString& image) const;
     /// Whether the study belongs to the patient whose study commands mean.
     bool IsOfMeantPatient(const QString& studyUid) const;
-    /// The image order of a series: the one chosen for it, else the setting ImageSortOrder.
-    TSortDCMImage SortType(const QString& seriesUid) const;
+    /// The image order of a series: the one chosen for it, else the setting ImageSortOrder as it was when the
+    /// study opened.
+    TSortDCMImage SortType(const SeriesPlace& place) const;
     void SetSortType(const SeriesPlace& place, TSortDCMImage type);
-    void SetSortTypeOfAllSeriesLists(TSortDCMImage type);  ///< also of series that come later
     /// @}
 
     /// "3/0": the third series, its first sub-sequence. Thumbnails and menus name series so; empty for a
@@ -105,14 +105,15 @@ signals:
     void Opened();               ///< other studies than before
     void StudyAdded(int index);  ///< behind the others
     void ActiveStudyChanged(int index);
-    void StudyChanged(int index);                    ///< images or series have come, gone or changed
-    void SortTypeChanged(const SeriesPlace& place);  ///< an empty place: all series
+    void StudyChanged(int index);  ///< images or series have come, gone or changed
+    void SortTypeChanged(const SeriesPlace& place);
 
 private:
     struct OpenStudy {
         TStudyInfo record;
         std::shared_ptr<void> use;  ///< nobody deletes what is shown
         std::unique_ptr<SeriesSource> source;
+        TSortDCMImage order;  ///< of series that have none of their own
         quint64 revision = 0;
         QList<SeriesDescription> series;
         QHash<QString, QString> images;  ///< series by UIDs and files, once somebody has asked for them
@@ -124,6 +125,5 @@ private:
 
     std::vector<std::unique_ptr<OpenStudy>> m_studies;
     QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series, also of studies that were closed
-    std::optional<TSortDCMImage> m_commonSortType;
     int m_active = -1;
 };

@@ -773,6 +773,17 @@ TEST_F(Reading, TheOrderOfImagesBelongsToTheSeries) {
     EXPECT_EQ(view(2)->DicomData().SopInstUID, second.sopInstanceUid(0));
     run("keep1");
     EXPECT_EQ(Settings().ImageSortOrder, "stRevSlicePos");
+
+    // It holds when a study opens, not for series that stand there in another order.
+    key(Qt::Key_End);
+    ASSERT_TRUE(comesTo(4));
+    mode(Sync);
+    wheel(view(1), -2);
+    ASSERT_TRUE(comesTo(2));
+    ASSERT_TRUE(comesTo(2, 2));
+    EXPECT_EQ(view(2)->DicomData().SopInstUID, second.sopInstanceUid(2));
+    Open({Row(first.studyUid)});
+    EXPECT_EQ(view(2)->DicomData().SopInstUID, second.sopInstanceUid(4));
 }
 
 TEST_F(Reading, CopiedRegionsAreMeasuredWhereTheyLie) {

@@ -56,7 +56,7 @@ ImageOrder::ImageOrder(const ViewerParts& parts)
 
 // Without an order of its own a series stands by instance number.
 TSortDCMImage ImageOrder::shownOrder() const {
-    const TSortDCMImage type = m_studies.SortType(m_placement.PlaceOf(m_views.ActiveView()).seriesUid);
+    const TSortDCMImage type = m_studies.SortType(m_placement.PlaceOf(m_views.ActiveView()));
     return type == stNone || type == stAquisitionNo ? stInstanceNo : type;
 }
 

@@ -193,7 +193,8 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
         }
         StateFile file{
             m_parts.data.presentations.CopyOf(series.uid), found, groups, record, series.uid, what};
-        const auto images = source.Files(series.uid, -1, m_parts.studies.SortType(series.uid));
+        const SeriesPlace place{record.StudyInstanceUID, series.uid};
+        const auto images = source.Files(series.uid, -1, m_parts.studies.SortType(place));
         file.state->DeleteRefSerSeqItem(series.uid);
         for (const SeriesEntry& image : images->entries)  // also those that no view has shown
             file.state->AddImageReference({image.sopClassUid, image.sopInstanceUid, image.frame, image.key},
