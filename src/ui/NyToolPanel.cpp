@@ -69,6 +69,13 @@ void TNyToolPanel::SetVariant(const QString& name, QAction* action) {
     SizeButtons();
 }
 
+void TNyToolPanel::SetMenu(const QString& name, QMenu* menu) {
+    const int index = IndexOf(name);
+    if (index < 0) return;
+    m_tools[index].button->setMenu(menu);
+    m_tools[index].button->setPopupMode(menu ? QToolButton::MenuButtonPopup : QToolButton::DelayedPopup);
+}
+
 void TNyToolPanel::AddEndButton(QAction* action) {
     m_end = new QToolButton(this);
     m_end->setObjectName(action->objectName() + "Button");

@@ -26,6 +26,8 @@ public:
     void AddTool(const QString& name, QAction* action, QMenu* variants = nullptr);
     /// The action that the tool's button shows and runs: one of its variants.
     void SetVariant(const QString& name, QAction* action);
+    /// What the corner of a tool opens; null: it has none.
+    void SetMenu(const QString& name, QMenu* menu);
     /// A button of its own at the right end: "Close".
     void AddEndButton(QAction* action);
 

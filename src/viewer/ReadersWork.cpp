@@ -99,6 +99,12 @@ void ReadersWork::Follow(const QString& seriesUid, const QList<MeasurementEntry>
     m_changed.insert(seriesUid);
 }
 
+void ReadersWork::FollowStoring(const QString& seriesUid, const QList<MeasurementEntry>& given,
+                                const QList<MeasurementEntry>& stored) {
+    m_findings[seriesUid].stored = given;
+    Follow(seriesUid, stored);
+}
+
 void ReadersWork::Discard(const QStringList& seriesUids) {
     Now();
     for (const QString& series : seriesUids) {
@@ -106,6 +112,8 @@ void ReadersWork::Discard(const QStringList& seriesUids) {
         if (m_open.contains(series))
             m_data.measurements.Follow(Without(findings.own, findings.stored),
                                        Without(findings.stored, findings.own));
+        else
+            findings.stored.clear();  // the series may have been deleted
         findings.own = findings.stored;
         m_changed.insert(series);
     }
@@ -132,7 +140,6 @@ void ReadersWork::Write() {
 void ReadersWork::PutAside() {
     Write();
     Now();
-    m_findings.removeIf([](const auto& findings) { return !findings.value().IsChanged(); });
     m_open.clear();
     m_data.presentations.KeepChanged();
     m_data.measurements.Clear();

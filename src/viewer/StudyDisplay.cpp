@@ -61,9 +61,14 @@ void StudyDisplay::ShowAnew() {
 }
 
 void StudyDisplay::beginAnew() {
+    unhang();
+    UpdateTimerTimer();
+}
+
+void StudyDisplay::unhang() {
     FAutoTileActivated = false;
     resetViews();
-    UpdateTimerTimer();
+    for (TdcmPRObj* state : statesOfMainStudy()) state->Clear(state->FromProtocol);
 }
 
 QString StudyDisplay::mainStudy() const {
@@ -237,12 +242,10 @@ void StudyDisplay::UpdateTimerTimer() {
     if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (m_isMatchedAtTheEnd && (!IsArriving(mainStudy()) || m_parts.hanging.KnowsAllSeries())) {
-        if (m_parts.hanging.HasBetterOne()) {
-            FAutoTileActivated = false;
-            resetViews();
-        } else if (m_parts.hanging.KnowsAllSeries()) {
+        if (m_parts.hanging.HasBetterOne())
+            unhang();
+        else if (m_parts.hanging.KnowsAllSeries())
             matchAtTheEnd(false);
-        }
     }
     if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
     const bool isEmpty = m_parts.studies.Series(main).isEmpty();
@@ -333,12 +336,21 @@ bool StudyDisplay::eventFilter(QObject* watched, QEvent* event) {
     return false;
 }
 
+QList<TdcmPRObj*> StudyDisplay::statesOfMainStudy() const {
+    QList<TdcmPRObj*> states;
+    for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.IndexOf(mainStudy())))
+        if (TdcmPRObj* state = m_parts.data.presentations.GetPRObj(series.uid)) states << state;
+    return states;
+}
+
 void StudyDisplay::chooseAlternative(int protocolIndex) {
+    constexpr PRGroups hung = PRGroup::Area | PRGroup::Window | PRGroup::Turn;
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();
-    for (const SeriesDescription& series : m_parts.studies.Series(m_parts.studies.IndexOf(mainStudy())))
-        if (TdcmPRObj* state = m_parts.data.presentations.GetPRObj(series.uid))
-            state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
+    for (TdcmPRObj* state : statesOfMainStudy()) {
+        state->Clear(hung);
+        state->Changed &= ~hung;  // what the files say stays there
+    }
     m_parts.hanging.ApplyHangingProtocol(protocolIndex);
 }
 

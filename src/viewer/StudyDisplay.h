@@ -4,24 +4,13 @@
 #include <QPoint>
 #include <QStringList>
 #include <QTimer>
-#include <functional>
 #include <optional>
 
 #include "viewer/StudyGrids.h"
 #include "viewer/ViewerParts.h"
 
 class StudyLoader;
-
-/// Work on the open studies that would be lost with them: the report that is being written.
-class UnfinishedWork {
-public:
-    virtual ~UnfinishedWork() = default;
-    virtual bool IsThere() const = 0;
-    /// Asks whether it may end. False: the studies stay. `reason`: why, when it was not the reader's doing.
-    virtual bool MayEnd(const QString& reason) = 0;
-    /// Where typed text belongs, also while the pictures have the keys; null when none can be typed.
-    virtual QWidget* TextField() const = 0;
-};
+class TdcmPRObj;
 
 /// Brings the study that was opened, or whose tab was clicked, onto the screen: loads what it needs, hangs it
 /// by its protocol or lays it out by the settings, and from then on picks up the images that arrive, without
@@ -61,15 +50,6 @@ public:
     };
     void SetWish(const Wish& wish) { m_wish = wish; }
 
-    UnfinishedWork* Unfinished = nullptr;
-    /// @name Findings that are not stored
-    /// @{
-    std::function<bool()> MayEndProgram;                          ///< asks about them
-    std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
-    std::function<QStringList()> StudiesWithNewFindings;
-    std::function<void()> StoreFindings;  ///< at once, without a question
-    /// @}
-
 signals:
     void LaidOut();
     /// The mode "Sync" was not the reader's choice: nothing says that the views stand at one level.
@@ -80,6 +60,9 @@ protected:
 
 private:
     void beginAnew();
+    /// Takes the main study off the screen, with all that a protocol has set in it.
+    void unhang();
+    QList<TdcmPRObj*> statesOfMainStudy() const;
     void matchAtTheEnd(bool wanted);
     void loaded(const QString& studyUid);
     QString mainStudy() const;

@@ -256,21 +256,21 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
 }
 
 bool TViewerForm::MayLeaveStudies(const QString& reason) {
-    return m_d->display.Unfinished->MayEnd(reason);
+    return m_d->work.Unfinished->MayEnd(reason);
 }
 
 bool TViewerForm::MayEndProgram() {
-    return MayLeaveStudies() && m_d->display.MayEndProgram();
+    return MayLeaveStudies() && m_d->work.MayEndProgram();
 }
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {
-    if (!m_d->display.MayChange(studyUids)) return false;
+    if (!m_d->work.MayChange(studyUids)) return false;
     CheckAddedFiles();  // now, under the name that the archive knows: the study may be anonymous soon
     return true;
 }
 
 QStringList TViewerForm::StudiesWithNewFindings() const {
-    return m_d->display.StudiesWithNewFindings();
+    return m_d->work.StudiesWithNewFindings();
 }
 
 void TViewerForm::DiscardFindings(const QStringList& seriesUids) {
@@ -278,11 +278,11 @@ void TViewerForm::DiscardFindings(const QStringList& seriesUids) {
 }
 
 void TViewerForm::StoreFindings() {
-    m_d->display.StoreFindings();
+    m_d->work.StoreFindings();
 }
 
 bool TViewerForm::HoldsStudies() const {
-    return m_d->display.Unfinished->IsThere();
+    return m_d->work.Unfinished->IsThere();
 }
 
 void TViewerForm::ClearViewer() {

@@ -1,3 +1,4 @@
+#include <QComboBox>
 #include <QFile>
 #include <QLineEdit>
 #include <QMenu>
@@ -618,6 +619,38 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     answers.Press(QMessageBox::Yes);
     edit(0, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
     EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
+}
+
+TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
+    write("CT.ini", "[GENERAL]\nAutoLayout=1\nDefaultZoom=1\n");
+    Open({Study("Patient", {"A", "B"})});
+    EXPECT_EQ(form->GetActViewer()->Display().ImageZoomPct(), 100);
+    PreparedAnswers answers;
+    const auto edit = [&](int zoom) {
+        answers.Use([zoom](QDialog& dialog) {
+            dialog.findChild<QTabWidget*>()->setCurrentIndex(0);
+            const auto* page = dialog.findChild<GeneralPage*>();
+            EXPECT_FALSE(page->findChild<QSpinBox*>()->isEnabled()) << "no fixed grid";
+            for (QComboBox* list : page->findChildren<QComboBox*>())
+                if (list->findText("Original (1:1)") >= 0) {
+                    EXPECT_EQ(list->currentIndex(), 1);
+                    list->setCurrentIndex(zoom);
+                }
+            dialog.findChild<QPushButton*>("btnSave")->click();
+            return dialog.result();
+        });
+        form->Commands()->Find("HangingBtn")->trigger();
+        ASSERT_TRUE(Painted());
+    };
+    const auto stored = [this] {
+        return HangingProtocolFile(Parts().hanging.FileOfStudy()).ReadGeneral(0, {});
+    };
+    edit(1);
+    EXPECT_TRUE(stored().autoLayout);
+    EXPECT_EQ(stored().defaultZoom, 1);
+    edit(0);
+    EXPECT_EQ(stored().defaultZoom, 0);
+    EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom()) << "nothing is left of the one before";
 }
 
 TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {

@@ -494,6 +494,68 @@ TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15, 20, 25}));
 }
 
+// A file takes its time; the reader goes on at once.
+TEST_F(Storing, WhatChangesWhileFindingsAreWrittenStaysChanged) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    const auto store = [this] { form->Commands()->Find("Storemeasurements1")->trigger(); };
+    const auto isStored = [this] {  // when all has been written
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::Cancel);
+        return form->MayEndProgram();
+    };
+    const auto drawAndTakeBack = [&](int row) {
+        measurements().Add(Line(series, row));
+        store();
+        measurements().Undo().undo();
+    };
+
+    drawAndTakeBack(10);
+    EXPECT_FALSE(isStored()) << "the file has one that the reader has not";
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+    store();
+    EXPECT_TRUE(isStored());
+    EXPECT_EQ(RowsStored(series), QList{5});
+
+    const MeasurementStore::Id line = measurements().All().first();
+    measurements().Add(Line(series, 15));
+    store();
+    measurements().Replace(line, Line(series, 20));
+    store();
+    EXPECT_TRUE(isStored());
+    EXPECT_EQ(RowsStored(series), (QList{15, 20}));
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{15, 20}));
+
+    drawAndTakeBack(25);
+    store();
+    EXPECT_TRUE(isStored());
+    EXPECT_EQ(RowsStored(series), (QList{15, 20})) << "as before the first of two";
+
+    drawAndTakeBack(30);
+    form->close();
+    EXPECT_FALSE(isStored());
+    Open({Row(series.studyUid)});
+    EXPECT_EQ(RowsOf(measurements().Entries()), (QList{15, 20}));
+}
+
+TEST_F(Storing, FindingsOfADeletedImageAreAskedAboutOnce) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add({Line(series, 5), Line(series, 10, 3)});
+    form->close();
+    ASSERT_TRUE(Archive::Instance().Delete(series.studyUid, series.seriesUid, series.sopInstanceUid(3)));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_EQ(RowsStored(series), QList{5});
+}
+
 TEST_F(Storing, FindingsOfASeriesInNoViewAreStoredToo) {
     Phantom shown(Phantom::CT), hidden(Phantom::CT);
     hidden.studyUid = shown.studyUid;
@@ -588,4 +650,32 @@ TEST_F(Storing, WhatAProtocolHasSetIsNotTheReaders) {
     Restart(series);
     EXPECT_EQ(view().Display().ImageRotationAngle(), 180) << "the protocol's, as it is now";
     EXPECT_EQ(view().Display().WindowWidth(), 700) << "the reader's";
+}
+
+TEST_F(Storing, AnotherProtocolTakesNothingFromTheFiles) {
+    QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(
+        "[A]\nNumberOfHPs=1\nNumberOfSeries=0\nSeriesDescription[0]=A\nViewNumber[0]=1\n"
+        "NumberOfSeries1=0\nSeriesDescription[0]1=A\nViewNumber[0]1=1\nRotation[0]1=90\n");
+    file.close();
+    Phantom series(Phantom::CT);
+    series.seriesDescription = "A";
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(700, 150);
+    view().Display().SetImageFlipRight(true);
+    Store("Storemeasurements1");
+
+    Restart(series);
+    for (const char* step : {"NextHangingProtokol1", "PreviousHangingProtokol1"}) {
+        form->Commands()->Find(step)->trigger();
+        ASSERT_TRUE(Painted());
+    }
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    Restart(series);
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+    EXPECT_EQ(view().Display().WindowWidth(), 700);
+    EXPECT_TRUE(view().State().flipRight);
 }

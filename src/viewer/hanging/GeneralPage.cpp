@@ -105,9 +105,10 @@ QLayout* GeneralPage::makeLayout(const HangingProtocol& screen, QSize monitor) {
     const QStringList notes = LocalizeLines(Form, "LayoutNotes",
                                             {"as many views as the study has series", "always these views",
                                              "tools act on all images", "tools act on one image"});
-    rbAuto = makeButton<QRadioButton>("rbAuto", "Auto Layout", false);
-    rbDefine = makeButton<QRadioButton>("rbDefine", "Fixed Layout", true);
+    rbAuto = makeButton<QRadioButton>("rbAuto", "Auto Layout", screen.autoLayout);
+    rbDefine = makeButton<QRadioButton>("rbDefine", "Fixed Layout", !screen.autoLayout);
     m_screen = new ScreenMap(m_draft, monitor);
+    m_screen->setEnabled(!screen.autoLayout);
     cbMode = makeList("cbMode", modes, screen.presentationMode);
     rbSeries = makeButton<QRadioButton>("rbSeries", "Series", screen.scope == 0);
     rbImage = makeButton<QRadioButton>("rbImage", "Image", screen.scope != 0);
@@ -162,7 +163,7 @@ QLayout* GeneralPage::makeGrids() {
             fields->addWidget(box);
             m_grids << box;
         }
-        group->setEnabled(isThere);
+        group->setEnabled(isThere && rbDefine->isChecked());
         if (isThere) connect(rbDefine, &QRadioButton::toggled, group, &QWidget::setEnabled);
         for (QSpinBox* box : m_grids.last(2))
             connect(box, &QSpinBox::valueChanged, this, [this, monitor] {

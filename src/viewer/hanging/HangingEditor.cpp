@@ -30,11 +30,20 @@ void forgetChanged(const HangingProtocol& before, const HangingProtocol& saved, 
 }  // namespace
 
 HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
+    const auto possible = [this] { return !m_parts.hanging.PathForStudy().isEmpty(); };
     parts.commands.Add({.names = {"HangingProtocolls1"},
                         .caption = "Hanging Protocols",
                         .icon = "hanging",
                         .run = [this] { open(); },
-                        .enabled = [this] { return !m_parts.hanging.PathForStudy().isEmpty(); }});
+                        .enabled = possible});
+    // Framed while a protocol places the series. In a menu that would look like a switch.
+    parts.commands.Add({.names = {"HangingBtn"},
+                        .caption = "Hanging Protocol",
+                        .icon = "hanging",
+                        .run = [this] { open(); },
+                        .enabled = possible,
+                        .checked = [this] { return m_parts.hanging.PlacesSeries(); },
+                        .shortCaption = "Hanging"});
 }
 
 void HangingEditor::open() {

@@ -1,6 +1,5 @@
 #include "viewer/hanging/HangingProtocols.h"
 
-#include <QCursor>
 #include <QFile>
 #include <QMenu>
 #include <QSet>
@@ -111,13 +110,6 @@ void HangingProtocols::addCommands() {
                           .menu = menu,
                           .run = [this] { choose(m_current - 1); },
                           .enabled = has(-1)});
-    m_parts.commands.Add({.names = {"HangingBtn"},
-                          .caption = "Hanging Protocol",
-                          .icon = "hanging",
-                          .run = [this] { HPPopup->popup(QCursor::pos()); },
-                          .enabled = [this] { return m_alternatives.size() > 1; },
-                          .checked = [this] { return PlacesSeries(); },
-                          .shortCaption = "Hanging"});
 }
 
 QString HangingProtocols::FileOfStudy() const {
@@ -401,8 +393,14 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.scope = choice.scope;
     protocol.tools = m_parts.toolPanel.VisibleTools();
 
+    const HangingProtocolFile file(PathForStudy());
+    if (file.HasGeneral()) {  // from the screen one cannot tell
+        const HangingProtocol general = file.ReadGeneral(0, defaults());
+        protocol.autoLayout = general.autoLayout;
+        protocol.defaultZoom = general.defaultZoom;
+    }
     THangingProtocolClass model;
-    HangingProtocolFile(PathForStudy()).Match(model, study);
+    file.Match(model, study);
     for (int i = 0; i < model.Count(); ++i) {
         const THPArray* entry = nullptr;
         const QString key = model.GetDescrAt(i, entry);
@@ -547,6 +545,7 @@ void HangingProtocols::choose(int protocolIndex) {
 void HangingProtocols::fillPopup() {
     if (!HPPopup) return;
     HPPopup->clear();
+    m_parts.toolPanel.SetMenu("HangingBtn", m_alternatives.size() < 2 ? nullptr : HPPopup);
     if (m_alternatives.size() < 2) return;
     for (int i = 0; i < m_alternatives.size(); ++i)
         HPPopup->addAction(AsCaption(m_alternatives[i]), this, [this, i] { choose(i); });

@@ -66,7 +66,7 @@ signals:
     void SyncWanted();
 
 private:
-    /// HangingBtn with the alternatives, and the steps between them.
+    /// The menu of the alternatives, and the steps between them.
     void addCommands();
     HangingDefaults defaults() const;
     /// Where the protocol for a study stands; without a section the general one.

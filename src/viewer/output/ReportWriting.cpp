@@ -13,7 +13,7 @@
 #include "viewer/ViewPool.h"
 
 ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
-    parts.display.Unfinished = this;
+    parts.work.Unfinished = this;
     connect(&parts.studies, &StudyModel::StudyChanged, this, [this](int index) {
         if (m_form) m_form->StudyChanged(m_parts.studies.Study(index));
     });

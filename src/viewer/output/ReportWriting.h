@@ -4,8 +4,9 @@
 #include <QPointer>
 
 #include "printing/hosts.h"
+#include "viewer/ReadersWork.h"
 #include "viewer/StudyBeingRead.h"
-#include "viewer/StudyDisplay.h"
+#include "viewer/ViewerParts.h"
 
 class TReportWriterForm;
 

@@ -70,8 +70,9 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
 std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
     if (stored) file.state->Follow(*stored);
     file.state->Clear(file.state->FromProtocol);
-    file.findings.Follow(stored ? stored->Measurements() : QList<MeasurementEntry>());
-    file.state->SetMeasurements(file.findings.own);
+    Findings findings = file.findings;
+    findings.Follow(stored ? stored->Measurements() : QList<MeasurementEntry>());
+    file.state->SetMeasurements(findings.own);
     auto merged = std::make_unique<TdcmPRObj>();
     merged->TakeFrom(*file.state, file.groups);
     return merged;

@@ -16,7 +16,6 @@
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ReadersWork.h"
-#include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
@@ -56,10 +55,10 @@ bool isCopied(const QString& file, const QString& copy) {
 }  // namespace
 
 StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
-    parts.display.MayEndProgram = [this] { return MayEndProgram(); };
-    parts.display.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
-    parts.display.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
-    parts.display.StoreFindings = [this] { StoreFindings(); };
+    parts.work.MayEndProgram = [this] { return MayEndProgram(); };
+    parts.work.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
+    parts.work.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
+    parts.work.StoreFindings = [this] { StoreFindings(); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
@@ -176,6 +175,14 @@ bool StateStore::waitForFiles() {
     return !m_hasFailed;
 }
 
+QList<StateFile*> StateStore::pendingOf(const QString& seriesUid) const {
+    QList<StateFile*> pending;
+    for (const std::shared_ptr<Order>& order : m_orders)
+        for (StateFile& file : order->files)
+            if (file.seriesUid == seriesUid && file.groups & PRGroup::Measurements) pending << &file;
+    return pending;
+}
+
 // What has changed in the series of the study.
 void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroups groups, Order& order) {
     const QString obstacle = obstacleOf(record.StudyInstanceUID, source);
@@ -184,7 +191,8 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
         const TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         const Findings found = findings.value(series.uid);
         PRGroups changed = working ? working->Changed : PRGroups();
-        changed.setFlag(PRGroup::Measurements, found.IsChanged());
+        // What is being written may have been undone since.
+        changed.setFlag(PRGroup::Measurements, found.IsChanged() || !pendingOf(series.uid).isEmpty());
         if (!(changed & groups)) continue;
         const QString what = nameOf(record, series);
         if (!obstacle.isEmpty()) {
@@ -233,8 +241,10 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
             continue;
         }
         m_parts.created.Add(path, file.study);
-        if (file.groups & PRGroup::Measurements)
-            m_parts.work.Follow(file.seriesUid, file.state->Measurements());
+        if (file.groups & PRGroup::Measurements) {
+            m_parts.work.FollowStoring(file.seriesUid, file.findings.own, file.state->Measurements());
+            for (StateFile* next : pendingOf(file.seriesUid)) next->findings.stored = file.findings.own;
+        }
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
         if (!working) continue;
         working->FLoadedFromFile = true;

@@ -48,7 +48,7 @@ struct Reading::Features {
           mouse({p.views, p.steps, navigation, p.tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
           keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements,
-                p.display}) {}
+                p.work}) {}
 
     Navigation navigation;
     WindowLevels windows;

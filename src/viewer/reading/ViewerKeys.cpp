@@ -19,7 +19,7 @@
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/LightBoxForm.h"
 #include "ui/language/Texts.h"
-#include "viewer/StudyDisplay.h"
+#include "viewer/ReadersWork.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/MeasurementCommands.h"
 #include "viewer/display/WindowLevels.h"
@@ -155,7 +155,7 @@ bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
 }
 
 QWidget* ViewerKeys::textField() const {
-    return m_parts.display.Unfinished ? m_parts.display.Unfinished->TextField() : nullptr;
+    return m_parts.work.Unfinished ? m_parts.work.Unfinished->TextField() : nullptr;
 }
 
 void ViewerKeys::type(QWidget* text, QEvent* event) {

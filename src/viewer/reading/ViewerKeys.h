@@ -8,7 +8,7 @@ class ImageSteps;
 class MeasurementCommands;
 class Navigation;
 class QKeyEvent;
-class StudyDisplay;
+class ReadersWork;
 class TNyForm;
 class ViewPool;
 class WindowLevels;
@@ -28,7 +28,7 @@ public:
         Cursor3D& cursor;
         WindowLevels& windows;
         MeasurementCommands& measurements;
-        StudyDisplay& display;
+        ReadersWork& work;
     };
     explicit ViewerKeys(const Parts& parts);
 
