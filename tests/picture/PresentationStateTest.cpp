@@ -205,6 +205,16 @@ TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
     }
 }
 
+TEST_F(PresentationState, OlderProgramsWroteTheTurnsOfTheView) {
+    Open(phantom);
+    TdcmHdrObj file(Save(state));
+    file.DeleteTag(PRTag::Conventions);
+    file.AddTag(PRTag::ImageHorizontalFlip, "Y");
+    file.AddTag(PRTag::ImageRotation, "90");
+    ASSERT_TRUE(file.SaveAsDicom(installation.path("old.pre")));
+    EXPECT_EQ(TdcmPRObj(installation.path("old.pre")).GetTurn(Image(0)), (PRTurn{true, false, 90}));
+}
+
 TEST_F(PresentationState, AnImageCanStandUprightInATurnedSeries) {
     for (int slices : {3, 1}) {
         Phantom series(Phantom::CT);

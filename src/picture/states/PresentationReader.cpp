@@ -26,13 +26,13 @@ double angle360(double degrees) {
     return angle < 0 ? angle + 360.0 : angle;
 }
 
-// The standard turns first and flips afterwards, the view the other way round.
-std::optional<PRTurn> readTurn(const TdcmHdrObj& item) {
+// The standard turns first and flips afterwards, the view and older programs the other way round.
+std::optional<PRTurn> readTurn(const TdcmHdrObj& item, bool isOld) {
     if (!item.TagExists(PRTag::ImageRotation) && !item.TagExists(PRTag::ImageHorizontalFlip))
         return std::nullopt;
     const bool flip = item.ReadTagValue(PRTag::ImageHorizontalFlip) == QLatin1String("Y");
     const double angle = readNumber(item, PRTag::ImageRotation), rest = readNumber(item, PRTag::FreeRotation);
-    return PRTurn{flip, false, angle360((flip ? 360.0 - angle : angle) + rest)};
+    return PRTurn{flip, false, angle360((flip && !isOld ? 360.0 - angle : angle) + rest)};
 }
 
 std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
@@ -112,7 +112,8 @@ public:
         ReadAreas();
         ReadWindows();
         // Every state says it; that of an unturned series is none.
-        if (const auto turn = readTurn(m_data); turn && *turn != PRTurn()) m_state.m_forSeries.turn = turn;
+        if (const auto turn = readTurn(m_data, m_old); turn && *turn != PRTurn())
+            m_state.m_forSeries.turn = turn;
         if (!m_state.m_own) return;
         ReadPrivate();
         m_state.m_label = LabelledGroups();
@@ -169,7 +170,7 @@ private:
         for (int i = 1; const TdcmHdrObj* item = m_data.GetSubSequenceItem(PRTag::DisplayedAreaSequence, i);
              ++i) {
             const auto area = ReadArea(*item);
-            const auto turn = readTurn(*item);
+            const auto turn = readTurn(*item, m_old);
             if (!item->GetSubSequenceItem(PRTag::ReferencedImageSequence, 1)) {
                 m_state.m_forSeries.area = area;
                 if (turn != PRTurn()) m_state.m_forSeries.turn = turn;
