@@ -154,7 +154,7 @@ QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {
     int series = count >= 2 ? count : int(m_studies.PlacesToLayOut(studyOf(monitor)).size());
     if (monitor == 1 || m_secondStudy.isEmpty()) series = std::max(series, announcedSeries());
     // A study alone on two monitors has half of its series on the first, and the rest on the second.
-    if (m_pool.DualMonitor() && m_secondStudy.isEmpty()) {
+    if (count < 2 && m_pool.DualMonitor() && m_secondStudy.isEmpty()) {
         const QPoint first = m_pool.Grid(1);
         series = monitor == 1 ? (series + 1) / 2 : series - first.x() * first.y();
     }

@@ -39,7 +39,7 @@ public:
     void SetSplitView(int columns, int rows, int monitor);
     /// Between one view and the grid before, on the monitor of the view.
     void ToggleSplitView(TdView* view);
-    /// The grid for the active study's number of series.
+    /// The grid for so many series; without a number for those of the study that the monitor shows.
     QPoint GetAutoSplitLayout(int monitor, int count = 0) const;
     void ApplyAutoSplitLayout();
     void RestoreMonitorSplits();  ///< the grids of the settings

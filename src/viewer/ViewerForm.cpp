@@ -116,7 +116,7 @@ void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
 }
 
-// What is kept is the place on one monitor; over two the monitors say where the window stands.
+// What is kept is place and state on one monitor; over two the monitors say where the window stands.
 void TViewerForm::SaveFormSizePos() {
     if (!m_d->views->DualMonitor()) TNyForm::SaveFormSizePos();
 }
@@ -177,7 +177,7 @@ void TViewerForm::RestoreWindowState() {
 }
 
 void TViewerForm::SaveWindowState() {
-    TNyForm::SaveWindowState();
+    if (!m_d->views->DualMonitor()) TNyForm::SaveWindowState();
     m_d->layout.SaveWindowState();
 }
 

@@ -138,6 +138,18 @@ TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
     EXPECT_TRUE(form->Commands()->Find("Dual1")->isChecked()) << "it may only sleep";
 }
 
+TEST_F(Layout, OverTwoMonitorsTheWindowKeepsItsStateOnOne) {
+    const TFormSizePos& place = TConfig::GetInstance()->GetInfo()->GetApplicationsForms()->ViewerForm;
+    const TStudyInfo study = Study("Patient", {"A"});
+    for (const bool onTwo : {true, false}) {
+        Open({study});
+        Parts().views.SetDualMonitor(onTwo);
+        form->showNormal();
+        form->close();
+        EXPECT_EQ(place.State, onTwo ? 2 : 0);
+    }
+}
+
 TEST_F(Layout, AMonitorThatSleepsTakesNothingAway) {
     Settings().AutoTileViews = true;
     Parts().views.SetDualMonitor(true);

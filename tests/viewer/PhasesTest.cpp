@@ -186,14 +186,17 @@ TEST_F(Phases, ComeOneAfterTheOtherAndAllAtOnce) {
         EXPECT_EQ(view->LoadedImageNumber(), 2);
         ASSERT_TRUE(Painted());
     }
-    emit Parts().thumbnails.GetThumbBarOfStudy(places[0].studyUid).OnMultiphaseButtonClick();
-    QList<SeriesPlace> shown;
-    for (const TdView* other : Parts().views.VisibleViews())
-        if (!other->Filename().isEmpty()) {
-            shown << Parts().placement.PlaceOf(other);
-            EXPECT_TRUE(other->Synchronize());
-        }
-    EXPECT_EQ(shown, places.first(3));
+    for (const bool onTwoMonitors : {false, true}) {
+        Parts().views.SetDualMonitor(onTwoMonitors);
+        emit Parts().thumbnails.GetThumbBarOfStudy(places[0].studyUid).OnMultiphaseButtonClick();
+        QList<SeriesPlace> shown;
+        for (const TdView* other : Parts().views.VisibleViews(1))
+            if (!other->Filename().isEmpty()) {
+                shown << Parts().placement.PlaceOf(other);
+                EXPECT_TRUE(other->Synchronize());
+            }
+        EXPECT_EQ(shown, places.first(3)) << onTwoMonitors;
+    }
 }
 
 TEST_F(Phases, ARegionWithoutOtherPhasesStaysAlone) {
