@@ -132,6 +132,20 @@ TEST_F(PriorQueryFormTest, AClickChoosesOneStudyAndADoubleClickLoadsIt) {
     EXPECT_FALSE(Find<QPushButton>(form, "btnLoadSelected")->isEnabled());
 }
 
+// The search may have ended before somebody opens the window.
+TEST_F(PriorQueryFormTest, EnterLoadsWhatWasFound) {
+    for (const bool isOpen : {true, false}) {
+        form.setVisible(isOpen);
+        form.FillTableWithData({Study("1.2", "20240101")}, {}, {});
+        form.show();
+        form.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+        QSignalSpy retrieved(&form, &TPriorQueryForm::OnRetrievePriorStudy);
+        QTest::keyClick(form.focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(retrieved.size(), 1) << isOpen;
+    }
+}
+
 TEST_F(PriorQueryFormTest, TheArchiveIsChosenFromTheNodes) {
     auto node = std::make_unique<TDNode>();
     node->Name = "Night archive";

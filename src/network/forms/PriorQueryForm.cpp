@@ -251,7 +251,7 @@ void TPriorQueryForm::FillTableWithData(const TArrStudyInfo& RelevantStudies,
     QPushButton* next = !RelevantStudies.isEmpty()     ? btnLoadSelected
                         : !IrrelevantStudies.isEmpty() ? btnClose
                                                        : btnQuery;
-    if (isVisible()) next->setFocus();
+    next->setFocus();
 }
 
 void TPriorQueryForm::btnLoadSelectedClick() {
