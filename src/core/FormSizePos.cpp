@@ -35,8 +35,8 @@ std::array<TFormSizePos*, 11> TAppForms::Forms() {
 
 void TAppForms::AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas) {
     for (TFormSizePos* form : Forms()) {
-        // It chooses its first place by that of the pictures.
-        if (form == &ReportWriterForm && form->Left == TFormSizePos::NotPlaced) continue;
-        if (!form->IsOnDesktop(workAreas)) form->CenterOnMainScreen(mainWorkArea);
+        // It chooses its place by that of the pictures.
+        if (form != &ReportWriterForm && !form->IsOnDesktop(workAreas))
+            form->CenterOnMainScreen(mainWorkArea);
     }
 }

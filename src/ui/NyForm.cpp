@@ -292,6 +292,10 @@ void TNyForm::RestoreFormSizePos() {
              qBound(area.y(), place.Top, area.y() + qMax(0, free.height())));
 }
 
+bool TNyForm::HasPlace() const {
+    return FFormSizePos && FFormSizePos->Width > 0 && FFormSizePos->IsOnDesktop(workAreas());
+}
+
 void TNyForm::RestoreWindowState() {
     if (!FFormSizePos) return;
     const Qt::WindowStates kept = windowState() & ~(Qt::WindowMinimized | Qt::WindowMaximized);
@@ -354,7 +358,5 @@ void TNyForm::ScreensChanged() {
 
 void TNyForm::ReturnToPlace() {
     const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
-    if (isVisible() && normal && FFormSizePos && FFormSizePos->Width > 0 &&
-        FFormSizePos->IsOnDesktop(workAreas()))
-        RestoreFormSizePos();
+    if (isVisible() && normal && HasPlace()) RestoreFormSizePos();
 }

@@ -105,6 +105,8 @@ protected:
     virtual void UpdateCompProperties() {}
     virtual void SaveFormSizePos();
     virtual void SaveWindowState();
+    /// It was used before, where a screen still shows it.
+    bool HasPlace() const;
 
     bool event(QEvent* event) override;
     void moveEvent(QMoveEvent* event) override;

@@ -111,6 +111,7 @@ TEST_F(Records, WindowsComeBackFromScreensThatAreGone) {
     forms.StudyBrowserForm = {1790, 1002, 800, 600, 0};  // title bars of which too little is seen
     forms.LightBoxForm = {500, -100, 800, 600, 0};
     forms.LogForm = {5000, 0, 800, 1200, 0};
+    static_cast<TFormSizePos&>(forms.ReportWriterForm) = {5000, 0, 800, 600, 0};
     forms.ImportForm = {TFormSizePos::NotPlaced, TFormSizePos::NotPlaced, 3000, 600, 0};
     forms.AssureWindowsAreLocatedOnScreen(main, {main, second});
     EXPECT_EQ(forms.ViewerForm.Left, 2700);
@@ -119,6 +120,7 @@ TEST_F(Records, WindowsComeBackFromScreensThatAreGone) {
     EXPECT_EQ(forms.LogForm.Left, 570);
     EXPECT_EQ(forms.LogForm.Top, 30);
     EXPECT_EQ(forms.LogForm.Height, 1000);
+    EXPECT_EQ(forms.ReportWriterForm.Left, 5000) << "chooses its place itself";
     EXPECT_EQ(forms.ImportForm.Left, 10);
     EXPECT_EQ(forms.ImportForm.Width, 3000);
     EXPECT_EQ(forms.ImportForm.Top, 230);

@@ -382,6 +382,27 @@ TEST_F(Reports, BeginWithTheNamesThatTheUserHasLeft) {
     EXPECT_FALSE(form->HoldsStudies()) << "names alone are no text";
 }
 
+TEST_F(Reports, LeaveThePicturesFreeWhenTheirMonitorHasGone) {
+    TFormSizePos& place = TConfig::GetInstance()->GetInfo()->GetApplicationsForms()->ReportWriterForm;
+    place = {5000, 100, 750, 600, 2};
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    EXPECT_FALSE(Writer()->isMaximized());
+    EXPECT_GE(Writer()->geometry().right(), Writer()->screen()->availableGeometry().right());
+}
+
+TEST_F(Reports, TheFieldsStayWhereTheyAreWhenANameIsMissing) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("lung", {});
+    const auto* field = Writer()->findChild<QComboBox*>("cbObserver");
+    const QPoint place = field->mapTo(Writer(), QPoint());
+    Writer()->findChild<QPushButton*>("btnSaveClose")->click();
+    QApplication::processEvents();
+    ASSERT_TRUE(Writer()->isVisible());
+    EXPECT_EQ(field->mapTo(Writer(), QPoint()), place);
+}
+
 TEST_F(Reports, TabGoesFromTextToText) {
     Open({Study("Holm^Ida", {"A"})});
     Begin();

@@ -69,6 +69,9 @@ ReportNames::ReportNames() : m_missing(MakeLabel("danger")) {
     for (const auto& part : parts) row->addLayout(MakeList(part.name, part.label, part.caption), 1);
     layout->addLayout(row);
     layout->addWidget(m_missing);
+    QSizePolicy keepsRoom = m_missing->sizePolicy();
+    keepsRoom.setRetainSizeWhenHidden(true);
+    m_missing->setSizePolicy(keepsRoom);
     m_missing->hide();
 }
 

@@ -138,11 +138,12 @@ void TReportWriterForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ReportWriterForm;
 }
 
-// The first time it leaves the pictures free as far as it can; later it comes back as it was left.
+// The first time, and when its monitor has gone, it leaves the pictures free as far as it can; otherwise it
+// comes back as it was left.
 void TReportWriterForm::RestoreFormSizePos() {
     constexpr QSize beside(1210, 1040);
     constexpr int titleBar = 32;
-    if (FFormSizePos->Left != TFormSizePos::NotPlaced) return TNyForm::RestoreFormSizePos();
+    if (HasPlace()) return TNyForm::RestoreFormSizePos();
     const QScreen* screen = screenForReport(parentWidget());
     const QRect area = screen->availableGeometry().adjusted(0, 0, 0, -titleBar);
     const bool isAlone = QApplication::screens().size() == 1;
@@ -151,7 +152,7 @@ void TReportWriterForm::RestoreFormSizePos() {
 }
 
 void TReportWriterForm::RestoreWindowState() {
-    TNyForm::RestoreWindowState();
+    if (HasPlace()) TNyForm::RestoreWindowState();
     const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
     const std::pair<TFoldPanel*, bool> panels[] = {{m_panels[0], place.FoldPanelTecExpanded},
                                                    {m_panels[1], place.FoldPanelObsExpanded},
