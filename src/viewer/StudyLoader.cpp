@@ -168,7 +168,8 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     bool hasNewValues = false;
     for (const SeriesDescription& series : m_studies.Series(m_studies.IndexOf(studyUid))) {
         const TdcmPRObj* stored = answer.states.GetPRObj(series.uid);
-        m_work.Follow(series.uid, stored ? stored->Measurements() : QList<MeasurementEntry>());
+        if (!m_work.AreBeingStored(series.uid))
+            m_work.Follow(series.uid, stored ? stored->Measurements() : QList<MeasurementEntry>());
         if (!stored) continue;
         TdcmPRObj* working = m_data.presentations.AddPS(series.uid);
         if (IsLoaded(studyUid) && working->FLoadedFromFile) continue;

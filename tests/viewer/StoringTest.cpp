@@ -535,9 +535,8 @@ TEST_F(Storing, WhatChangesWhileFindingsAreWrittenStaysChanged) {
     EXPECT_EQ(RowsStored(series), (QList{15, 20})) << "as before the first of two";
 
     drawAndTakeBack(30);
-    form->close();
-    EXPECT_FALSE(isStored());
     Open({Row(series.studyUid)});
+    EXPECT_FALSE(isStored());
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{15, 20}));
 }
 

@@ -59,6 +59,7 @@ StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
     parts.work.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
     parts.work.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
     parts.work.StoreFindings = [this] { StoreFindings(); };
+    parts.work.AreBeingStored = [this](const QString& series) { return !pendingOf(series).isEmpty(); };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
