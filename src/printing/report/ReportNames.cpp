@@ -62,7 +62,7 @@ void removeName(QComboBox* box) {
 ReportNames::ReportNames() : m_missing(MakeLabel("danger")) {
     takeOlderNames();
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(16, 12, 16, 12);
+    layout->setContentsMargins(16, 12, 16, 4);
     layout->setSpacing(0);
     auto* row = new QHBoxLayout;
     row->setSpacing(16);

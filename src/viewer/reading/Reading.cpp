@@ -47,8 +47,7 @@ struct Reading::Features {
           magnifier(new TLupeForm(&p.window)),
           mouse({p.views, p.steps, navigation, p.tools, sync, cursor, *magnifier,
                  *p.commands.AddMenu(ContextMenu, "Tools", {}, true), *p.commands.Menu("ZoomPopup")}),
-          keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements,
-                p.work}) {}
+          keys({p.window, p.commands, p.views, p.steps, navigation, cursor, windows, measurements, p.work}) {}
 
     Navigation navigation;
     WindowLevels windows;
