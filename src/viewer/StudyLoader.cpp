@@ -22,6 +22,7 @@ struct StudyLoader::Answer {
     TPatientMixInfo patient;
     TprivatePRContainer states;
     int scope = -1;
+    QSet<QString> beingStored;  ///< series whose findings were written meanwhile
 };
 
 namespace {
@@ -95,13 +96,17 @@ void StudyLoader::Load(const QString& studyUid) {
 void StudyLoader::read(const QString& studyUid, const QString& reference) {
     const int index = m_studies.IndexOf(studyUid);
     QHash<QString, QString> names;
-    for (const SeriesDescription& series : m_studies.Series(index))
+    QSet<QString> beingStored;
+    for (const SeriesDescription& series : m_studies.Series(index)) {
         names.insert(series.uid, series.number + ": " + series.description);
+        if (m_work.AreBeingStored(series.uid)) beingStored << series.uid;
+    }
     const QStringList objects = IsLoaded(studyUid) ? QStringList() : m_studies.Source(index)->StateObjects();
     const auto read = [studyUid, states = m_studies.Source(index)->PresentationStates(), reference, objects,
-                       names] {
+                       names, beingStored] {
         warnOfOtherMakers(objects, names);
         auto answer = std::make_shared<Answer>();
+        answer->beingStored = beingStored;
         answer->patient = patientOf(reference, studyUid);
         answer->states.AddPSFromFiles(states(), answer->scope);
         return answer;
@@ -168,7 +173,7 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     bool hasNewValues = false;
     for (const SeriesDescription& series : m_studies.Series(m_studies.IndexOf(studyUid))) {
         const TdcmPRObj* stored = answer.states.GetPRObj(series.uid);
-        if (!m_work.AreBeingStored(series.uid))
+        if (!answer.beingStored.contains(series.uid) && !m_work.AreBeingStored(series.uid))
             m_work.Follow(series.uid, stored ? stored->Measurements() : QList<MeasurementEntry>());
         if (!stored) continue;
         TdcmPRObj* working = m_data.presentations.AddPS(series.uid);
