@@ -272,12 +272,6 @@ void TdView::UpdateScrollBar() {
     }
 }
 
-TdcmPRObj* TdView::GetActivePR() const {
-    if (!m_tiles) return PR();
-    const TdView* tile = m_tiles->Active();
-    return tile ? tile->PR() : nullptr;
-}
-
 // --- tiles
 
 bool TdView::SetTiling(int columns, int rows) {

@@ -121,7 +121,6 @@ public:
     QList<TdView*> Tiles() const;
     TdView* GetActiveView();
     std::shared_ptr<const TdcmHdrObj> GetActiveHdrObj() const;
-    TdcmPRObj* GetActivePR() const;
     void ActivateFirstChildView();
     void DisableTileViewFrames();
     bool isTileView() const { return m_parentView != nullptr; }

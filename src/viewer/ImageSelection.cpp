@@ -53,7 +53,6 @@ ImageSelection::ImageSelection(const ViewerParts& parts) : m_parts(parts) {
 void ImageSelection::addCommands() {
     const QString menu = "Auswahl1";
     CommandTable& commands = m_parts.commands;
-    const auto hasImage = [this] { return m_parts.active.View()->HasImage(); };
     commands.AddMenu("Study1", "Study", menu);
     addEvery("Study1", "Study", "study", true);
     commands.AddMenu("Series", "Series", menu);
@@ -63,7 +62,7 @@ void ImageSelection::addCommands() {
                   .menu = menu,
                   .key = Qt::Key_S,
                   .run = [this] { select(m_parts.active.View()->GetActiveView(), false); },
-                  .enabled = hasImage});
+                  .enabled = [this] { return m_parts.active.View()->GetActiveView()->HasImage(); }});
     commands.Add({.names = {"GanzeStudieabwhlen1"},
                   .caption = "Clear selection",
                   .menu = menu,

@@ -35,6 +35,16 @@ protected:
         ASSERT_TRUE(action->isEnabled()) << command;
         action->trigger();
     }
+    void chooseLungWindow() {
+        for (QAction* preset : Parts().commands.Menu("WindowLevelPopup")->actions())
+            if (preset->text().startsWith("Lung")) preset->trigger();
+    }
+    QList<double> widths() {
+        QList<double> widths;
+        for (const TdView* tile : tiles())
+            if (tile->HasImage()) widths << tile->Display().WindowWidth();
+        return widths;
+    }
 
     Phantom ct{Phantom::CT};
 };
@@ -86,14 +96,8 @@ TEST_F(Tiles, FollowWhatIsChosenForTheView) {
 
 TEST_F(Tiles, AWindowForOneImageLeavesTheOthersAlone) {
     OpenInTiles();
-    const auto widths = [this] {
-        QList<double> widths;
-        for (const TdView* tile : tiles()) widths << tile->Display().WindowWidth();
-        return widths;
-    };
     const double own = ct.windowWidth;
-    for (QAction* preset : Parts().commands.Menu("WindowLevelPopup")->actions())
-        if (preset->text().startsWith("Lung")) preset->trigger();
+    chooseLungWindow();
     EXPECT_EQ(widths(), QList<double>(4, 1400));
     run("Image4");
     QTest::mouseClick(tiles()[1], Qt::LeftButton, {}, {50, 50});
@@ -105,4 +109,18 @@ TEST_F(Tiles, AWindowForOneImageLeavesTheOthersAlone) {
 
     run("ClearPresentationState1");
     EXPECT_TRUE(Until([&] { return widths() == QList<double>(4, own); })) << "at once";
+}
+
+TEST_F(Tiles, TheFrameCanStandOnAnEmptyOne) {
+    ct.slices = 3;
+    Import(ct);
+    Open({Row(ct.studyUid)});
+    run("N2X21");
+    ASSERT_TRUE(Until([this] { return widths().size() == 3; }));
+    chooseLungWindow();
+    EXPECT_EQ(widths(), QList<double>(3, 1400));
+    QTest::mouseClick(tiles().last(), Qt::LeftButton, {}, {50, 50});
+    run("ClearPresentationState1");
+    EXPECT_TRUE(Until([&] { return widths() == QList<double>(3, ct.windowWidth); }));
+    EXPECT_FALSE(Parts().commands.Find("Selectactiveimage1")->isEnabled()) << "there is none";
 }

@@ -219,7 +219,7 @@ void ViewCommands::addResets(CommandTable& commands) {
 
 // Windows, zoom, turns and measurements of the series go; the filters stay.
 void ViewCommands::clearPresentationState(TdView& view) {
-    if (TdcmPRObj* state = view.GetActivePR()) state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
+    if (TdcmPRObj* state = view.PR()) state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
     QSet<QString> images;
     if (view.Files())
         for (const SeriesEntry& entry : view.Files()->entries) images.insert(entry.sopInstanceUid);
