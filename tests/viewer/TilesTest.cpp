@@ -8,6 +8,8 @@
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "ui/CommandTable.h"
+#include "viewer/SeriesPlacement.h"
+#include "viewer/ViewPool.h"
 
 namespace {
 
@@ -123,4 +125,16 @@ TEST_F(Tiles, TheFrameCanStandOnAnEmptyOne) {
     run("ClearPresentationState1");
     EXPECT_TRUE(Until([&] { return widths() == QList<double>(3, ct.windowWidth); }));
     EXPECT_FALSE(Parts().commands.Find("Selectactiveimage1")->isEnabled()) << "there is none";
+}
+
+TEST_F(Tiles, WhatIsClearedForASeriesIsClearedInAllViews) {
+    OpenInTiles();
+    Parts().views.SetGrid(1, {2, 1});
+    TdView* other = Parts().views.View(2);
+    Parts().placement.LoadSeriesIntoView(other, Parts().placement.PlaceOf(form->GetActViewer()));
+    ASSERT_TRUE(Painted());
+    run("Vertikalspiegel1");
+    EXPECT_TRUE(Until([&] { return other->Display().ImageFlipRight(); }));
+    run("ClearPresentationState1");
+    EXPECT_TRUE(Until([&] { return !other->Display().ImageFlipRight(); }));
 }
