@@ -90,7 +90,13 @@ std::optional<QDate> FormatSettings::StrToDate(const QString& text, const QDate&
     QString order = yearFirst ? "yMd" : m_order;
     if (monthFromName != 0) order.remove('M');
     if (numbers.size() != size_t(order.size())) return std::nullopt;
-    if (order.startsWith('M') && text.contains('.') && !m_dateFormat.contains('.')) return std::nullopt;
+    if (order.startsWith('M') && text.contains('.') && !m_dateFormat.contains('.')) {
+        constexpr int months = 12;
+        if (numbers[0].number > months)
+            order = "dMy";
+        else if (numbers[1].number <= months)
+            return std::nullopt;
+    }
 
     const Token& year = numbers[size_t(order.indexOf('y'))];
     if (year.text.size() < 2) return std::nullopt;

@@ -18,8 +18,8 @@ public:
 
     /// One or two digits for day and month, names of months, a year of two digits (the day is the last one
     /// up to `latest`), and a date that begins with a four-digit year in any locale. A text without
-    /// separators ("20240131") is no local date, nor is one with points where the month stands first: some
-    /// mean 7 May by "7.5.", some 5 July.
+    /// separators ("20240131") is no local date, nor is "7.5.1989" where the month stands first and points
+    /// are unusual: some mean 7 May, some 5 July. "24.12.2025" has one meaning everywhere.
     std::optional<QDate> StrToDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
     /// The same for what a person has typed into a field: digits alone are read, too, "24122025" and "241225"
     /// in the order of this place, "20251224" in any.

@@ -80,7 +80,9 @@ TEST(Dates, DigitsAloneAreReadWhereTheyAreTyped) {
                           {"2412202", "none", "none"},
                           {"7.5.89", "1989-05-07", "none"},
                           {"7/5/89", "1989-05-07", "1989-07-05"},
-                          {"24.12.2025", "2025-12-24", "none"},
+                          {"24.12.2025", "2025-12-24", "2025-12-24"},
+                          {"12.24.2025", "none", "2025-12-24"},
+                          {"31.2.2025", "none", "none"},
                           {"", "none", "none"}};
     for (const Case& c : cases) {
         EXPECT_EQ(shown(FormatSettings(German).TypedDate(c.text)), c.german) << c.text;
