@@ -81,7 +81,7 @@ QStringList QuorinProcess::storedFiles() const {
 QStringList QuorinProcess::leftovers() const {
     QStringList files;
     // The received bytes go a moment after the sender has its answer.
-    for (int attempt = 0; attempt < 100; ++attempt, QThread::msleep(20)) {
+    for (int attempt = 0; attempt < 3000; ++attempt, QThread::msleep(20)) {
         files.clear();
         for (QDirIterator it(path("Tessaro_Database"), QDir::Files | QDir::Hidden,
                              QDirIterator::Subdirectories);

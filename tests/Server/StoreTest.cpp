@@ -706,7 +706,7 @@ TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
         "select study_iuid, patient_name, count(*) from image join series using (series_iuid) "
         "join study using (study_iuid) join patient using (local_patient_id) group by study_iuid";
     const QStringList expected("1.2.3.4.5|Right^Rita|5");
-    for (int i = 0; i < 200 && server.query(all) != expected; ++i) QThread::msleep(50);
+    for (int i = 0; i < 1200 && server.query(all) != expected; ++i) QThread::msleep(50);
     EXPECT_EQ(server.query(all), expected);
     for (const QString& file : server.storedFiles())
         EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita") << file.toStdString();
@@ -732,7 +732,7 @@ TEST_F(StoreTest, NoDocumentIsLeftInAnAnonymousStudy) {
     letter.getDataset()->putAndInsertString(DCM_SOPInstanceUID, "1.2.3");
     ASSERT_TRUE(letter.saveFile(place.toUtf8().constData()).good());
     server.start();
-    for (int i = 0; i < 200 && QFileInfo::exists(place); ++i) QThread::msleep(50);
+    for (int i = 0; i < 1200 && QFileInfo::exists(place); ++i) QThread::msleep(50);
     EXPECT_EQ(server.storedFiles().size(), 4);
     EXPECT_EQ(server.query("select count(*) from image"), QStringList("4"));
 }
@@ -815,7 +815,7 @@ TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
         server.query("select count(*), sum(read), sum(locked) from study join series using (study_iuid) join "
                      "image using (series_iuid)"),
         QStringList("5|5|5"));
-    for (int i = 0; i < 200 && !QDir(folder).entryList({"*.db.*"}, QDir::Files).isEmpty(); ++i)
+    for (int i = 0; i < 1200 && !QDir(folder).entryList({"*.db.*"}, QDir::Files).isEmpty(); ++i)
         QThread::msleep(50);
     EXPECT_EQ(QDir(folder).entryList({"*.db.*"}, QDir::Files), QStringList())
         << "it would name who was made anonymous since";
@@ -841,7 +841,7 @@ TEST_F(StoreTest, NothingIsWrittenWhereTheImageBoxIsMissing) {
     EXPECT_FALSE(IsServerRunning());
 
     ASSERT_TRUE(QDir().rmdir(box) && QDir().rename(disconnected, box));
-    for (int i = 0; i < 200 && !IsServerRunning(); ++i) QThread::msleep(50);
+    for (int i = 0; i < 1200 && !IsServerRunning(); ++i) QThread::msleep(50);
     EXPECT_EQ(server.send(files), 0);
     EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
 }

@@ -156,7 +156,7 @@ TEST(ListenerTest, ASilentPeerHoldsUpTheOthersForSecondsOnly) {
     ASSERT_TRUE(silent.associate(verification));
     RawDicomPeer second(listener.port());
     second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "SECOND"));
-    EXPECT_EQ(second.receivePdu(20000).left(1), "\x02");
+    EXPECT_EQ(second.receivePdu().left(1), "\x02");
 }
 
 TEST(ListenerTest, StopEndsIdleAssociationsAtOnce) {

@@ -1272,10 +1272,11 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
         return table->indexAt(place).siblingAtColumn(colPatientName).data().toString();
     };
     table->PointerRest = 60'000;
-    Import("Berg^Maja", "2");
     bool isThere = false;
-    form->Parts().table->WhenPointerRests([&] { isThere = true; });  // nobody points yet
+    table->WhenPointerRests([&] { isThere = true; });  // nobody points yet
     EXPECT_TRUE(isThere);
+    QTest::mouseMove(table->viewport(), place);
+    Import("Berg^Maja", "2");
     for (int move = 0; move < 30; ++move) {
         QTest::mouseMove(table->viewport(), place + QPoint(move % 3, 0));
         QTest::qWait(20);
@@ -1599,7 +1600,11 @@ protected:
         form->ActivateNetworkTab();
         form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
     }
-    void TearDown() override { TServerCtrl("halvex.dll").Stop(nullptr, 0); }
+    // As the program does it: a retrieve uses what is freed afterwards.
+    void TearDown() override {
+        EXPECT_TRUE(TDcmNetThreadHandler::Instance().WaitForEnd(std::chrono::minutes(1)));
+        TServerCtrl("halvex.dll").Stop(nullptr, 0);
+    }
 
     void Find(const QStringList& names) {
         for (const QString& name : names) Send(Write(name, name, name, 5), archive->port());

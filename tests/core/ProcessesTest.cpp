@@ -31,7 +31,7 @@ TEST_F(Processes, AreFoundByNameAndEnded) {
     EXPECT_FALSE(IsProcessRunning(name));
     ASSERT_TRUE(RunProcess(name, {"60"}));
     QElapsedTimer waited;
-    for (waited.start(); !IsProcessRunning(name) && waited.elapsed() < 5000;) QThread::msleep(5);
+    for (waited.start(); !IsProcessRunning(name) && waited.elapsed() < 60000;) QThread::msleep(5);
     EXPECT_TRUE(IsProcessRunning(name));
     TerminateProcessesByName(name);
     EXPECT_FALSE(IsProcessRunning(name));

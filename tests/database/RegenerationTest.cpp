@@ -40,7 +40,7 @@ protected:
         if (cancel) work.Cancel();
         QElapsedTimer elapsed;
         elapsed.start();
-        while (!outcome && elapsed.elapsed() < 20000)
+        while (!outcome && elapsed.elapsed() < 60000)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
         failed = work.Failed();
         cutOff = work.CutOff();

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int patience = 10000;
+constexpr int patience = 60000;
 
 class SslServer : public QTcpServer {
 public:

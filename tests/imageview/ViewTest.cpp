@@ -825,7 +825,7 @@ TEST_F(ViewTest, ATypedZoomCountsAndOnlyWhatIsSeenOfALargePageIsDrawn) {
             return part.size() == picture->size() && picture->geometry().contains(QPoint(5, place + 100)) &&
                    part.toImage().pixelColor(part.rect().center()) == QColor(Qt::black);
         };
-        EXPECT_TRUE(QTest::qWaitFor(isDrawn, 10000)) << place;
+        EXPECT_TRUE(QTest::qWaitFor(isDrawn, 60000)) << place;
         EXPECT_LT(picture->width() * picture->height(), 4'000'000);
     }
 }

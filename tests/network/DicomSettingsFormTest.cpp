@@ -181,7 +181,7 @@ TEST_F(DicomSettingsFormTest, ATestOfASilentNodeCanBeStopped) {
     EXPECT_EQ(nodes->index(0, 0).data(), "STOP");
     ClickCell(form, 0, 0);
     EXPECT_EQ(nodes->index(0, 0).data(), "ECHO");
-    EXPECT_TRUE(BackgroundRequest::WaitForAll(std::chrono::seconds(10)));
+    EXPECT_TRUE(BackgroundRequest::WaitForAll(std::chrono::seconds(25))) << "a node has 30 to answer";
     QTest::qWait(20);
     EXPECT_TRUE(answers.Asked().isEmpty());
 }

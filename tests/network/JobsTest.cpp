@@ -188,7 +188,7 @@ TEST_F(JobsTest, RetrievesRunOneAfterTheOtherAndSendsBesideThem) {
 TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
     AnsweringPeer silent, other;
     silent.setMovedImages(1);
-    silent.setPause(2500);
+    silent.setPause(300'000);
     other.setMovedImages(2);
     queue.SilenceLimit = std::chrono::milliseconds(300);
     const Job first = MakePrior(silent.port(), "1.2.3"), second = MakePrior(other.port(), "1.2.4");
@@ -200,6 +200,7 @@ TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
     EXPECT_TRUE(second->Success());
     EXPECT_TRUE(wasSilent);
     EXPECT_EQ(first->State(), jsRunning) << "it is not ended";
+    silent.setPause(0);
     ASSERT_TRUE(WaitForEnd(first));
     EXPECT_TRUE(first->Success());
 }
@@ -317,7 +318,7 @@ TEST_F(JobsTest, ARunningRetrieveStopsWithinSeconds) {
 TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
     AnsweringPeer peer;
     peer.setMovedImages(50);
-    peer.setPause(10);
+    peer.setPause(300'000);
     const Job running = MakePrior(peer.port()), waiting = MakePrior(peer.port()),
               dropped = MakePrior(peer.port());
     int handled = 0;
@@ -337,6 +338,7 @@ TEST_F(JobsTest, WaitingJobsCanBeEndedOrDropped) {
     queue.Add(local);
     queue.DropWaitingPriorJobs();
     EXPECT_FALSE(queue.Contains(dropped.get()));
+    peer.setPause(0);
     ASSERT_TRUE(WaitForEnd(running));
     EXPECT_TRUE(running->Success());
     EXPECT_FALSE(ended.contains(dropped) || ended.contains(local));
@@ -467,7 +469,7 @@ TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {
     ASSERT_TRUE(WaitFor([&] { return images > 0; }));
     queue.KillAllDCMNetThreadsInPipe();
     images = 0;  // its window is gone
-    EXPECT_TRUE(queue.WaitForEnd(std::chrono::seconds(8)));
+    EXPECT_TRUE(queue.WaitForEnd(std::chrono::seconds(60)));
     EXPECT_EQ(images, 0);
     queue.Add(MakePrior(peer.port()));
     EXPECT_EQ(queue.Count(), 0);

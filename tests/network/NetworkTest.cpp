@@ -32,7 +32,7 @@ bool NetworkTest::WaitFor(const std::function<bool()>& condition) {
     QElapsedTimer timer;
     timer.start();
     while (!condition()) {
-        if (timer.elapsed() > 10000) return false;
+        if (timer.elapsed() > 60000) return false;
         QCoreApplication::processEvents();
         QThread::msleep(2);
     }

@@ -31,7 +31,7 @@ protected:
 
     /// The lines so far that contain the text.
     QStringList Logged(const QString& text);
-    /// Handles events until the condition holds; false after ten seconds.
+    /// Handles events until the condition holds; false after a minute.
     static bool WaitFor(const std::function<bool()>& condition);
     static qsizetype FileCount(const QString& folder);
 

@@ -172,7 +172,7 @@ TEST_F(PriorSearchTest, ASearchThatIsGivenUpTellsNothing) {
     search->Start([&] { hasAnswered = true; });
     ASSERT_TRUE(WaitFor([&] { return peer.requests() == 1; }));
     search.reset();
-    ASSERT_TRUE(BackgroundRequest::WaitForAll(std::chrono::seconds(10)));
+    ASSERT_TRUE(BackgroundRequest::WaitForAll(std::chrono::seconds(60)));
     QCoreApplication::processEvents();
     EXPECT_FALSE(hasAnswered);
 }

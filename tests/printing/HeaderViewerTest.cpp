@@ -39,6 +39,7 @@ protected:
 int rowOf(const QAbstractItemModel& model, const QString& attribute) {
     for (int row = 0; row < model.rowCount(); ++row)
         if (model.index(row, 0).data().toString().contains(attribute)) return row;
+    ADD_FAILURE() << "no " << attribute.toStdString();
     return -1;
 }
 
@@ -85,8 +86,8 @@ TEST_F(HeaderViewer, AChangedValueKeepsTheCompression) {
     auto& list = dynamic_cast<HeaderListModel&>(*table->model());
     const int name = rowOf(list, "[PatientName]");
     ASSERT_TRUE(list.CanEdit(name));
-    for (const char* fixed : {"[PixelData]", "[SOPInstanceUID]", "[StudyInstanceUID]", "[SeriesInstanceUID]",
-                              "0008,0005", "0028,0010", "0028,0103"})
+    for (const char* fixed : {"[PixelSequence]", "[SOPInstanceUID]", "[StudyInstanceUID]",
+                              "[SeriesInstanceUID]", "0008,0005", "0028,0010", "0028,0103"})
         EXPECT_FALSE(list.CanEdit(rowOf(list, fixed))) << fixed;
     table->setCurrentIndex(list.index(name, 0));
 

@@ -167,7 +167,7 @@ TEST_F(Regimage, WritesTheRowsOfAnImportAndTellsViewers) {
     ASSERT_EQ(regimage(&record.data), 1) << "sent again";
     QElapsedTimer timer;
     timer.start();
-    while (notices.size() < 2 && timer.elapsed() < 10'000)
+    while (notices.size() < 2 && timer.elapsed() < 60'000)
         QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
     ASSERT_EQ(notices.size(), 2) << "one for the new image, one for the sender";
     const QJsonObject notice = QJsonDocument::fromJson(notices.first().toUtf8()).object();

@@ -69,7 +69,12 @@ private:
         m_query.reset(query);
         ++m_owner.m_requests;
     }
-    void pause() const { std::this_thread::sleep_for(std::chrono::milliseconds(m_owner.m_pause)); }
+    void pause() const {
+        using std::chrono::milliseconds, std::chrono::steady_clock;
+        const steady_clock::time_point begin = steady_clock::now();
+        while (!m_isStopped && steady_clock::now() - begin < milliseconds(m_owner.m_pause))
+            std::this_thread::sleep_for(milliseconds(2));
+    }
     bool isCancelled(const DcmPresentationContextInfo& context, Uint16 message) {
         return m_isStopped || checkForCANCEL(context.presentationContextID, message).good();
     }

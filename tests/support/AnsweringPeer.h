@@ -31,7 +31,7 @@ public:
     void setFailedImages(int count) { m_failedImages = count; }
     /// The status that ends a retrieve.
     void setMoveStatus(int status) { m_moveStatus = status; }
-    /// Waits before each answer.
+    /// Waits before each answer. A shorter time counts for the present wait, too.
     void setPause(int milliseconds) { m_pause = milliseconds; }
 
     /// A value of the last query or retrieve, also one of its items; "(absent)" without the element.

@@ -1,11 +1,12 @@
 #include "support/FreePort.h"
 
-#include <fcntl.h>
 #include <netinet/in.h>
-#include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstddef>
 #include <stdexcept>
 #include <string>
 
@@ -42,11 +43,15 @@ FreePort::~FreePort() {
     close(m_lock);
 }
 
+// The lock is a socket's name without a file: it ends with the process, however that ends.
 bool FreePort::take(int port) {
-    const std::string path = "/tmp/test-port-" + std::to_string(port) + ".lock";
-    const int lock = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-    if (lock < 0) return false;
-    if (flock(lock, LOCK_EX | LOCK_NB) != 0 || !nobodyListens(port)) {
+    const std::string name = "test-port-" + std::to_string(port);
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    std::copy(name.begin(), name.end(), address.sun_path + 1);
+    const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+    const int lock = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (bind(lock, reinterpret_cast<const sockaddr*>(&address), size) != 0 || !nobodyListens(port)) {
         close(lock);
         return false;
     }

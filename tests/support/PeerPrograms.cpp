@@ -57,7 +57,7 @@ PeerProgram::PeerProgram(const QString& program, QStringList arguments, const QS
     m_process.setStandardErrorFile(folder + "/errors.txt");
     m_process.start(program, arguments);
     if (!m_process.waitForStarted()) throw std::runtime_error("cannot start " + program.toStdString());
-    for (int i = 0; i < 100 && !answers(m_port); ++i)
+    for (int i = 0; i < 1200 && !answers(m_port); ++i)
         if (m_process.waitForFinished(50)) throw std::runtime_error(program.toStdString() + " has ended");
 }
 

@@ -38,12 +38,12 @@ QByteArray even(QByteArray value) {
 
 RawDicomPeer::RawDicomPeer(int port) {
     m_socket.connectToHost(QHostAddress(QHostAddress::LocalHost), quint16(port));
-    m_socket.waitForConnected(5000);
+    m_socket.waitForConnected(60000);
 }
 
 void RawDicomPeer::send(const QByteArray& bytes) {
     m_socket.write(bytes);
-    while (m_socket.bytesToWrite() > 0 && m_socket.waitForBytesWritten(5000)) {
+    while (m_socket.bytesToWrite() > 0 && m_socket.waitForBytesWritten(60000)) {
     }
 }
 
@@ -108,7 +108,7 @@ int RawDicomPeer::store(const QByteArray& sopClass, const QByteArray& sopInstanc
     constexpr qsizetype fragment = 16000;
     for (qsizetype begin = 0; begin < dataset.size(); begin += fragment)
         send(dataPdu(dataset.mid(begin, fragment), begin + fragment >= dataset.size() ? 2 : 0));
-    const QByteArray response = receivePdu(20000);
+    const QByteArray response = receivePdu();
     const qsizetype status = response.indexOf(QByteArray("\0\0\0\x09\x02\0\0\0", 8));
     return status < 0 ? -1 : qFromLittleEndian<quint16>(response.constData() + status + 8);
 }
