@@ -125,18 +125,31 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
     EXPECT_TRUE(
         read("Content-Type: text/calendar\r\n\r\nSUMMARY:Tumour board\r\n").text.contains("Tumour board"))
         << "an appointment without a letter";
-    const ReceivedMail empty = read(
-        "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\nLeft knee\r\n"
-        "--a\r\nContent-Type: text/html\r\n\r\n<html><style>p { margin: 0 }</style><p>&nbsp;</p></html>\r\n"
-        "--a--\r\n");
-    EXPECT_EQ(empty.text.trimmed(), "Left knee") << "beside a page without a word";
+    for (const QByteArray page :
+         {"<html><style>p { margin: 0 }</style><p>&nbsp;</p></html>", "<head><title>Mail</title></head><p>",
+          "<p>&#160;&#xA0; &#8203;\xC2\xA0</p>",
+          "<!--[if gte mso 9]><xml><w:View>Normal</w:View></xml><![endif]--><p "
+          "class=MsoNormal><o:p>&nbsp;</o:p>",
+          "<xml><o:Pixels>96</o:Pixels></xml><br>"}) {
+        const ReceivedMail empty = read(
+            "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\nLeft knee\r\n"
+            "--a\r\nContent-Type: text/html; charset=utf-8\r\n\r\n" +
+            page + "\r\n--a--\r\n");
+        EXPECT_EQ(empty.text.trimmed(), "Left knee") << "beside a page without a word: " << page.constData();
+    }
     EXPECT_TRUE(read("Content-Type: text/html\r\n\r\n<p>< 5 mm</p>\r\n").text.contains("5 mm"));
 
-    const ReceivedMail latin = read(
-        "Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xFC\xDF"
-        "e\r\n");
-    EXPECT_EQ(latin.text.trimmed(), "Grüße");
-    EXPECT_FALSE(latin.date.isValid());
+    // Whatever it says of itself.
+    for (const QByteArray set :
+         {"; charset=iso-8859-1", "; charset=utf-8", "; charset=us-ascii", "; charset=x-unknown", ""}) {
+        const ReceivedMail latin = read("Content-Type: text/plain" + set +
+                                        "\r\n\r\nGr\xFC\xDF"
+                                        "e\r\n");
+        EXPECT_EQ(latin.text.trimmed(), "Grüße") << set.constData();
+        EXPECT_FALSE(latin.date.isValid());
+    }
+    EXPECT_EQ(read("Content-Type: text/plain; charset=windows-1250\r\n\r\n\x8A\r\n").text.trimmed(), "Š");
+    EXPECT_EQ(read("Content-Type: text/plain; charset=UTF-8\r\n\r\nGrüße\r\n").text.trimmed(), "Grüße");
 
     QByteArray deep = "Subject: x\r\n";
     for (int i = 0; i < 20000; ++i) {

@@ -231,6 +231,56 @@ TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
     }
 }
 
+// Each of them takes Qt minutes, or all the time there is.
+TEST(MailText, NoMailHoldsUpTheWindow) {
+    MailText text;
+    text.resize(600, 400);
+    text.show();
+    const QString cell = "<td colspan=99 rowspan=99>x";
+    const QString pages[] = {
+        "<table cellpadding=2147483647><tr><td>x</table>",
+        "<table cellspacing='2147483647'><tr><td>x</table>",
+        "<style>p {margin: 9999999px}</style><p>x</p>",
+        "<table><tr><td style=\"padding:&#57;999999em\">x</table>",
+        QString("<p style=\"margin:9999px\">x</p>").repeated(2400),
+        QString("<img height=9999>").repeated(4900) + 'x',
+        "<p style=\"font-size:999px\">" + QString("x ").repeated(200'000),
+        "<table>" + QString("<tr><td colspan=1000 rowspan=1000>x").repeated(100) + "</table>",
+        "<table>" + ("<tr>" + cell).repeated(100) + "</table>",
+        "<table><tr>" + QString("<td>x").repeated(2400) + QString("<tr><td>").repeated(1200) + "</table>",
+        "<p>" + QString(1 << 20, 'x')};
+    for (const QString& page : pages) {
+        ReceivedMail mail;
+        mail.isHtml = true;
+        mail.text = page;
+        text.ShowMail(mail);
+        text.grab();
+        EXPECT_TRUE(text.toPlainText().contains('x')) << page.left(60).toStdString();
+    }
+    ReceivedMail line;
+    line.text = QString(1 << 20, 'x');
+    text.ShowMail(line);
+    text.grab();
+    EXPECT_EQ(text.toPlainText().size(), line.text.size());
+}
+
+// As newsletters and laboratories send them.
+TEST(MailText, OrdinaryPagesKeepTheirLook) {
+    MailText text;
+    for (const QString& page :
+         {QString("<img width=4032 height=3024>").repeated(20) + "<b>x</b>",
+          "<table cellpadding=20 style=\"font-size:16px\"><tr><td colspan=100>x</td></tr>" +
+              ("<tr>" + QString("<td rowspan=\"2\">x</td>").repeated(7) + "</tr>").repeated(300) + "</table>",
+          "<div style=\"margin-left:-9999px\">x</div>" +
+              QString("<p style=\"margin:0\"><b>x</b></p>").repeated(300)}) {
+        ReceivedMail mail;
+        mail.isHtml = true;
+        mail.text = page;
+        text.ShowMail(mail);
+        EXPECT_TRUE(text.property("paper").toBool()) << page.left(60).toStdString();
+    }
+}
+
 TEST(MailText, ACoveringLetterIsReadableBesideADarkPage) {
     const TestInstallation installation;
     WriteFile(installation.path("mail.eml"),

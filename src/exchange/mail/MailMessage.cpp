@@ -8,11 +8,13 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <QStringDecoder>
 #include <QTextDocument>
 #include <algorithm>
 #include <memory>
 
 #include "core/Error.h"
+#include "core/Texts.h"
 #include "platform/OutsideNames.h"
 
 namespace {
@@ -183,17 +185,26 @@ private:
 
     void TakeText(GMimeTextPart* part) {
         constexpr int longest = 1 << 20;
-        const Text decoded(g_mime_text_part_get_text(part));
-        const QString text = decoded ? QString::fromUtf8(decoded.get()).left(longest)
-                                     : QString::fromLatin1(ContentOf(GMIME_PART(part)).left(longest));
+        const QString text = LetterOf(GMIME_PART(part), g_mime_text_part_get_charset(part)).left(longest);
         const bool isHtml =
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
         // Many programs put a page without a word beside the letter or the appointment.
         static const QRegularExpression noContent(
-            "<style\\b(?:[^<]++|<(?!/style))*+|<(?=[a-z/!?])(?!img)[^<>]*>?|&nbsp;|\\s",
+            unseenParts +
+                "|<(?=[a-z/!?])(?!img)[^<>]*>?|[\\s\\p{Z}\\p{Cf}]"
+                "|&(?:nbsp|e[mn]sp|thinsp|zwn?j|shy|#0*(?:9|1[03]|32|160|173|819[4-9]|820[0-7]|8239)"
+                "|#x0*(?:[9ad]|20|a0|ad|200[0-9a-f]|202f))\\b;?",
             QRegularExpression::CaseInsensitiveOption);
         const QString content = isHtml ? QString(text).remove(noContent) : text.trimmed();
         if (!content.isEmpty()) m_texts.append({text, isHtml});
+    }
+
+    // Some letters in Latin-1 say that they are in UTF-8, and others nothing that is known.
+    static QString LetterOf(GMimePart* part, const char* characterSet) {
+        const QByteArray bytes = ContentOf(part);
+        QStringDecoder decoder(characterSet ? characterSet : "");
+        const QString text = decoder.isValid() ? decoder(bytes) : QString();
+        return decoder.isValid() && !decoder.hasError() ? text : DecodeFileText(bytes);
     }
 
     static QByteArray ContentOf(GMimePart* part) {

@@ -35,6 +35,10 @@ struct ReceivedMail : MailHead {
     QStringList notSaved;               ///< names of what else is attached, as pictures
 };
 
+/// A pattern, with one group: parts of an HTML page that nobody sees. Letters may be in any case.
+inline const QString unseenParts =
+    "<!--(?:[^-]++|-(?!->))*+(?:-->)?|<(style|title|xml)\\b(?:[^<]++|<(?!/\\1))*+";
+
 /// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)
 /// in the folder, which is made when missing; nothing is written anywhere else. Equal names are numbered.
 /// Throws Error.

@@ -1,6 +1,7 @@
 #include "exchange/mail/MailText.h"
 
 #include <QRegularExpression>
+#include <QTextDocumentFragment>
 #include <QTextTable>
 #include <algorithm>
 
@@ -8,30 +9,74 @@
 
 namespace {
 
-// Laying a page out takes twice as long with each table inside another, reading it takes long with many tags.
-constexpr int deepestTable = 12, mostTags = 5000;
+constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
 
-int depthOfTables(const QTextFrame* frame) {
-    int deepest = 0;
-    for (const QTextFrame* child : frame->childFrames()) deepest = std::max(deepest, depthOfTables(child));
-    return deepest + (qobject_cast<const QTextTable*>(frame) ? 1 : 0);
+// The most cells that a page can have: Qt fills all rows of a table up to the widest one.
+qint64 MostCells(const QString& page) {
+    constexpr int unreadable = 1000;
+    static const QRegularExpression columns("<t[dh]\\b|\\bcolspan\\s*=\\s*[\"']?\\s*(\\d{0,6})", anyCase);
+    qint64 width = 0;
+    for (auto found = columns.globalMatch(page); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const QString span = match.captured(1);
+        width += !match.hasCaptured(1) ? 1 : span.isEmpty() ? unreadable : span.toInt();
+    }
+    return width * (1 + page.count("<tr", Qt::CaseInsensitive));
 }
 
-// The text alone of a page that would hold up the window; null for all others.
-QString TextOfHeavyPage(QString page) {
-    const bool hasManyTags = page.count('<') > mostTags;
-    if (hasManyTags) {
-        constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
-        static const QRegularExpression lineEnds("<(?:br|/p|/div|/tr|/li|/h[1-6])\\b[^<>]*>?", anyCase);
-        static const QRegularExpression others("<style\\b(?:[^<]++|<(?!/style))*+|<(?!br>)[^<>]*>?", anyCase);
-        page.replace(lineEnds, "<br>").replace(others, " ");
+struct Tables {
+    int depth = 0;
+    qint64 cells = 0;
+};
+
+Tables TablesIn(const QTextFrame* frame) {
+    Tables all;
+    for (const QTextFrame* child : frame->childFrames()) {
+        const Tables inside = TablesIn(child);
+        all.depth = std::max(all.depth, inside.depth);
+        all.cells += inside.cells;
     }
+    if (const auto* table = qobject_cast<const QTextTable*>(frame)) {
+        ++all.depth;
+        all.cells += qint64(table->rows()) * table->columns();
+    }
+    return all;
+}
+
+// A page that could be higher than Qt can count is never laid out to its end. Its margins, fonts, pictures
+// and so on stand in the formats as plain numbers.
+bool IsEndless(const QTextDocument& document, qsizetype tags) {
+    constexpr double highest = 3e7;
+    double largest = 0, largestFont = 0;
+    for (const QTextFormat& format : document.allFormats())
+        for (const auto& [property, value] : format.properties().asKeyValueRange()) {
+            const bool isFont =
+                property == QTextFormat::FontPixelSize || property == QTextFormat::FontPointSize;
+            const bool isNumber = value.typeId() == QMetaType::Double || value.typeId() == QMetaType::Int;
+            double& known = isFont ? largestFont : largest;
+            if (isNumber) known = std::max(known, std::abs(value.toDouble()));
+        }
+    return 2 * (largest * double(tags) + largestFont * document.characterCount()) > highest;
+}
+
+QString TextOfPage(QString page) {
+    static const QRegularExpression lineEnds("<(?:br|/p|/div|/tr|/li|/h[1-6])\\b[^<>]*>?", anyCase);
+    static const QRegularExpression others(unseenParts + "|<(?!br>)[^<>]*>?", anyCase);
+    static const QRegularExpression emptyLines("\\n\\s*\\n");
+    page.replace(lineEnds, "<br>").replace(others, " ");
+    return QTextDocumentFragment::fromHtml(page).toPlainText().replace(emptyLines, "\n\n");
+}
+
+// Whether a page would hold up all windows, for minutes or for good. Anybody can send one.
+bool IsHeavy(const QString& page) {
+    constexpr int mostTags = 5000, mostToRead = 1'000'000, mostCells = 40'000;
+    constexpr int deepestTable = 12;  // each table inside another doubles the time
+    const qsizetype tags = page.count('<');
+    if (tags > mostTags || MostCells(page) > mostToRead) return true;
     QTextDocument document;
     document.setHtml(page);
-    static const QRegularExpression emptyLines("\\n\\s*\\n");
-    return hasManyTags || depthOfTables(document.rootFrame()) > deepestTable
-               ? document.toPlainText().replace(emptyLines, "\n\n")
-               : QString();
+    const Tables tables = TablesIn(document.rootFrame());
+    return tables.depth > deepestTable || tables.cells > mostCells || IsEndless(document, tags);
 }
 
 }  // namespace
@@ -40,21 +85,21 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
     setFrameShape(QFrame::NoFrame);
     document()->setDocumentMargin(12);
+    setWordWrapMode(QTextOption::WordWrap);  // within words, a long one takes Qt minutes
 }
 
 void MailText::ShowMail(const ReceivedMail& mail) {
     m_inside = mail.inside;
     // "CRP < 5" is text, which Qt takes for a tag and leaves out, with all up to the next one.
-    static const QRegularExpression noTag("<(?![a-z/!?])", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression noTag("<(?![a-z/!?])", anyCase);
     const QString page = QString(mail.text).replace(noTag, "&lt;");
-    const QString plain = mail.isHtml ? TextOfHeavyPage(page) : mail.text;
-    const bool isPage = mail.isHtml && plain.isNull();
+    const bool isPage = mail.isHtml && !IsHeavy(page);
     // The colours of such a text are made for white paper.
     Mark(this, "paper", isPage);
     if (isPage)
         setHtml(page);
     else
-        setPlainText(plain);
+        setPlainText(mail.isHtml ? TextOfPage(page) : mail.text);
 }
 
 QVariant MailText::loadResource(int, const QUrl& name) {
