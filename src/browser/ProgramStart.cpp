@@ -52,19 +52,27 @@ TNyInfo* info() {
     return TConfig::GetInstance()->GetInfo();
 }
 
-// What the DICOM toolkit says, from whatever thread.
+// As in the server.
+const char* const toolkitLogVariable = "TESSARO_DCMTKLOG";
+
+// What the DICOM toolkit says, from whatever thread. Lines that somebody has asked for are always logged.
 void logToolkitLine(quint32 level, const char16_t* text) {
     constexpr quint32 debug = 10000;
-    TLogger::getInstance()->Log(level <= debug ? LOG_DEBUG : LOG_DICOM, "tolvane",
-                                TDICOM::LogLevelToStr(level) + ": " + QString::fromUtf16(text));
+    static const bool isAskedFor = qEnvironmentVariableIsSet(toolkitLogVariable);
+    TLogger::getInstance()->Log(isAskedFor       ? LOG_BASIC
+                                : level <= debug ? LOG_DEBUG
+                                                 : LOG_DICOM,
+                                "tolvane", TDICOM::LogLevelToStr(level) + ": " + QString::fromUtf16(text));
 }
 
 void connectToolkitLog() {
-    constexpr quint32 warnings = 30000;
+    constexpr int warnings = 30000;
+    bool isNumber = false;
+    const int chosen = qEnvironmentVariableIntValue(toolkitLogVariable, &isNumber);
     TDICOM* toolkit = TDICOM::GetInstance();
     for (const char16_t* log : {toolkit->GetLogNameDcmtk(), toolkit->GetLogNameDicom()}) {
         toolkit->ConfigureCallbackAppender(log, &logToolkitLine, u"");
-        toolkit->SetLogLevel(log, warnings);
+        toolkit->SetLogLevel(log, quint32(isNumber ? chosen : warnings));
     }
 }
 

@@ -77,12 +77,11 @@ void StudyOpening::Open(bool append, bool inMammography) {
 }
 
 // Asks about each study that the server does not accept; "to all" ends the questions.
-bool StudyOpening::ConfirmTransferSyntaxes() {
-    bool noToAll = false, unticked = false;
+void StudyOpening::ConfirmTransferSyntaxes() {
+    bool noToAll = false;
     TMultipleConfirmationDlg question(m_parts.window);
     const auto leaveOut = [&](const TStudyInfo& study) {
         m_parts.list->TickStudy(study.StudyInstanceUID, false);
-        unticked = true;
     };
     for (const TStudyInfo& study : m_parts.list->TickedStudies()) {
         if (study.IsReadable == Readable::UnknownClass) {
@@ -91,7 +90,7 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
                 question.SetMessage(BrowserText(BrowserMessage::NotFullySupported, {titleOf(study)}));
                 answer = QMessageBox::StandardButton(question.ShowModal());
             }
-            if (answer == QMessageBox::YesToAll) return unticked;
+            if (answer == QMessageBox::YesToAll) return;
             noToAll = noToAll || answer == QMessageBox::NoToAll || answer == QMessageBox::Cancel;
             if (answer != QMessageBox::Yes) leaveOut(study);
         } else if (study.IsReadable == Readable::UnknownSyntax) {
@@ -101,7 +100,6 @@ bool StudyOpening::ConfirmTransferSyntaxes() {
             leaveOut(study);
         }
     }
-    return unticked;
 }
 
 void StudyOpening::Show(TArrStudyInfo studies, const Way& way) {

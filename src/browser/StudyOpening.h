@@ -39,7 +39,7 @@ private:
         bool Replaces() const { return !append && !inMammography; }
     };
     void Open(bool append, bool inMammography);
-    bool ConfirmTransferSyntaxes();
+    void ConfirmTransferSyntaxes();
     void OpenLocal(const TArrStudyInfo& studies, const Way& way);
     void OpenFromFolder(const TArrStudyInfo& studies, const Way& way);
     void OpenFromNetwork(const TArrStudyInfo& studies, const Way& way);

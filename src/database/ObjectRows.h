@@ -7,7 +7,7 @@
 
 class DatabaseFile;
 
-/// The only statements that insert. Each call is one transaction; rows that exist stay as they are, but for
+/// How objects get their rows. Each call is one transaction; rows that exist stay as they are, but for
 /// the time of a patient's latest registration.
 namespace ObjectRows {
 

@@ -45,7 +45,7 @@ struct EnteredRows {
 };
 
 /// Writes patient, study, series and image of one object in one transaction; rows that exist stay as they
-/// are. The only code that inserts, for viewer and server alike. Not stored when the file is no longer at
+/// are. Viewer and server enter their objects with it alike. Not stored when the file is no longer at
 /// path, when a UID is invalid, when the object stands in another series or study already or when the
 /// database refuses: then no row has changed, and the reason is in the log. In the viewer it belongs to the
 /// UI thread, brings the rows into the cache and tells StudyNotices.

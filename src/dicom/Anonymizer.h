@@ -32,7 +32,6 @@ public:
     const Names& NewNames() const { return m_names; }
     void SetNames(const Names& names) { m_names = names; }
     /// Where the study date goes; not valid: to 1 January.
-    QDate NewStudyDate() const { return m_newStudyDate; }
     void SetNewStudyDate(const QDate& date) { m_newStudyDate = date; }
 
     void Learn(const TdcmHdrObj& header);

@@ -246,7 +246,6 @@ void TPDFiumViewer::GotoPage(int index) {
     m_page = wanted;
     applyFit();
     updateCounter();
-    emit PageChanged(m_page);
 }
 
 void TPDFiumViewer::updateCounter() {

@@ -47,7 +47,6 @@ public slots:
     void CopyToClipboard();
 
 signals:
-    void PageChanged(int index);
     /// The wheel was turned at the first or last end of the document.
     void WheelBeyondEnd(QWheelEvent* event);
 

@@ -166,11 +166,8 @@ void CommandTable::Run(QAction* action, const std::function<void()>& run) {
     const QPointer<CommandTable> alive(this);
     // A key can come before anyone has refreshed the table.
     const auto enabled = m_entries[action].enabled;
-    const bool allowed = !IsBlocked() && (!enabled || enabled());
-    if (allowed && run) run();
-    if (!alive) return;
-    Refresh();
-    if (allowed) emit CommandRun(action);
+    if (run && !IsBlocked() && (!enabled || enabled())) run();
+    if (alive) Refresh();
 }
 
 void CommandTable::RefreshAction(QAction* action) {

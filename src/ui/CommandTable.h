@@ -92,10 +92,6 @@ public:
     /// The same for keys that a window handles without naming them here.
     std::function<QString(const QKeySequence& key)> OtherKeys;
 
-signals:
-    /// After a command has run.
-    void CommandRun(QAction* action);
-
 private:
     struct Entry {
         QStringList names;

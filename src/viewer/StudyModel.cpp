@@ -82,12 +82,6 @@ TStudyInfo StudyModel::Study(int index) const {
     return study ? study->record : TStudyInfo();
 }
 
-QSet<QString> StudyModel::StudyUids() const {
-    QSet<QString> uids;
-    for (int index = 0; index < Count(); ++index) uids << StudyUid(index);
-    return uids;
-}
-
 QString StudyModel::Distinct(int index, QString (*caption)(const TStudyInfo& study)) const {
     const QString text = caption(Study(index)), id = Study(index).PatientID.trimmed();
     for (int other = 0; other < Count(); ++other)

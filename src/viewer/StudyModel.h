@@ -49,7 +49,6 @@ public:
     QString StudyUid(int index) const;
     /// What `caption` says of the study, with the patient's ID when it says the same of another open one.
     QString Distinct(int index, QString (*caption)(const TStudyInfo& study)) const;
-    QSet<QString> StudyUids() const;
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
