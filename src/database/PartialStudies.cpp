@@ -76,10 +76,10 @@ QStringList PartialStudies::Load() {
     QStringList studies;
     if (m_box.folder().isEmpty()) return studies;
     for (const QString& study : QDir(m_box.folder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const std::lock_guard guard(m_lock);  // a retrieve that ends now takes its mark away
+        if (m_parts.contains(study)) continue;
         const std::optional<StudyPart> part = readPart(m_box.folder() + study + '/' + fileName);
         if (!part) continue;
-        const std::lock_guard guard(m_lock);
-        if (m_parts.contains(study)) continue;  // a retrieve goes on
         m_parts.insert(study, *part);
         studies << study;
     }
@@ -245,7 +245,7 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     source.wasWhole = source.wasWhole || !known;
     const std::optional<StudyPart> before = Find(order.newStudyUid);
     StudyPart target = before.value_or(StudyPart());
-    if (!before) target.wasWhole = source.IsBroken();
+    if (!before) target.wasWhole = source.IsBroken() || source.wasWhole;
     if (target.archive.isEmpty()) target.archive = source.archive;
 
     QStringList series = ImagesHere(order.studyUid).keys();

@@ -22,6 +22,7 @@
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
+#include "platform/Folders.h"
 #include "platform/Rights.h"
 #include "platform/StorageFolders.h"
 
@@ -119,7 +120,7 @@ class CorrectedCopy {
 public:
     CorrectedCopy(const QString& file, const CorrectionNotes& notes, bool isOwnWork) : m_path(file) {
         if (isOwnWork || !notes.OrderFor(TdcmHdrObj(file))) return;
-        m_folder = std::make_unique<QTemporaryDir>();
+        m_folder = std::make_unique<QTemporaryDir>(Folders::temp() + "corrected-XXXXXX");
         m_path = m_folder->filePath("corrected.dcm");
         notes.Correct(file, m_path);
     }

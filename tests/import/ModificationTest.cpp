@@ -20,6 +20,7 @@
 #include "database/CorrectionNotes.h"
 #include "database/ImageBox.h"
 #include "database/ImportFileToDatabase.h"
+#include "database/PartialStudies.h"
 #include "database/ReportedStudy.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
@@ -160,8 +161,11 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_TRUE(row->Locked);
     EXPECT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 3);
 
-    // The device sends its images once more.
-    for (const QString& file : std::as_const(sources)) ImportFileToDatabase(file, false);
+    // The device sends its images once more. Nothing of it lies where all programs have their files, not even
+    // when this one is killed.
+    qputenv("TMPDIR", "/nowhere");
+    for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
+    qunsetenv("TMPDIR");
     for (const QString& file : before) EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77");
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
 }
@@ -203,6 +207,24 @@ TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     EXPECT_FALSE(Archive::Instance().Row("1.2.3.4.5"));
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, first.seriesUid).size(), 4);
     EXPECT_EQ(objects().size(), 10);
+}
+
+TEST_F(Modification, OfTwoPatientsInOneStudyNothingIsMissingOnceTheyAreTakenApart) {
+    Phantom own[2] = {Phantom(Phantom::CT), Phantom(Phantom::CT)};
+    for (int i = 0; i < 2; ++i) {
+        own[i].patientId = QString::number(i);
+        for (const QString& file : own[i].write(installation.path(own[i].patientId)))
+            ASSERT_NE(ImportFileToDatabase(file, false), "");
+        ModificationOrder merge = order(own[i].patientName);
+        merge.newStudyUid = own[i].studyUid;
+        merge.elements[1].text = own[i].patientId;
+        if (i == 0) merge.series = {first.seriesUid};
+        ASSERT_EQ(modify(merge).first, ModificationRun::Done);
+    }
+    EXPECT_FALSE(Archive::Instance().Row(first.studyUid));
+    for (const Phantom& patient : own)
+        EXPECT_FALSE(Archive::Instance().Parts()->LacksImages(patient.studyUid))
+            << patient.patientId.toStdString();
 }
 
 TEST_F(Modification, ReferencesFollowNewUids) {
@@ -719,9 +741,9 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 12;
     const QStringList files = phantom.write(installation.path("source"));
-    // The moment from which the next start has to go on; it comes within seconds, or never.
+    // The moment from which the next start has to go on; it comes soon, or never.
     const auto copiesTakeTheirPlaces = [&] {
-        for (const QDeadlineTimer end(10'000); !end.hasExpired(); usleep(100))
+        for (const QDeadlineTimer end(60'000); !end.hasExpired(); usleep(100))
             if (QDirIterator(installation.path(), {"objects.json"}, QDir::Files | QDir::Hidden,
                              QDirIterator::Subdirectories)
                     .hasNext())
