@@ -355,12 +355,15 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     if (row) m_parts.patients->AddPatientOf(*row);
 }
 
-void TStudyBrowserForm::ImagesReceived(const QString& studyUid, int count) {
-    const std::optional<TStudyInfo> row = Archive::Instance().Row(studyUid);
-    if (!row || m_parts.pages->Page() != BrowserPage::Database) return;
+// Devices send at once: what a study has by now is true whoever sends, and also of one late image.
+void TStudyBrowserForm::ImagesReceived(const QString& studyUid) {
+    const Archive& archive = Archive::Instance();
+    const std::optional<TStudyInfo> row = archive.Row(studyUid);
+    const int count = archive.NumberOfFiles(studyUid) - archive.NumberOfStates(studyUid);
+    if (!row || count < 1 || m_parts.pages->Page() != BrowserPage::Database) return;
     ShowStatus(FillPlaceholders(
-        count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image received")
-                   : TNyLocalize::Localize("StatusReceived", "%s %s: %d images received"),
+        count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image is here")
+                   : TNyLocalize::Localize("StatusReceived", "%s %s: %d images are here"),
         {QTime::currentTime().toString("HH:mm"), ShownName(row->PatientName), QString::number(count)}));
 }
 

@@ -225,7 +225,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_watch, &DatabaseWatch::CountsChanged, m_parts.table->viewport(), qOverload<>(&QWidget::update));
     connect(m_watch, &DatabaseWatch::ImagesReceived, this, &TStudyBrowserForm::ImagesReceived);
     connect(m_watch, &DatabaseWatch::ImagesReceived, this,
-            [this](const QString&, int, int added) { emit ImagesStored(added); });
+            [this](const QString&, int count) { emit ImagesStored(count); });
     connect(m_watch, &DatabaseWatch::RefreshWanted, this,
             [this] { m_parts.table->WhenPointerRests([this] { RefreshDatabaseView(); }); });
     m_parts.search->WhenListMayChange = [this](std::function<void()> change) {

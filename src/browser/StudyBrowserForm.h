@@ -177,7 +177,7 @@ private:
     void FillImages(const TStudyInfo& study, const QString& seriesUid);
     void StudiesChanged(const QStringList& studyUids);
     void StudyChanged(const QString& studyUid);
-    void ImagesReceived(const QString& studyUid, int count);
+    void ImagesReceived(const QString& studyUid);
     void StudyRowClicked(const QModelIndex& row);
     void ShowStudyPopup(const QPoint& position);
     void PageShown();

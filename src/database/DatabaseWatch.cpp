@@ -84,15 +84,9 @@ void DatabaseWatch::TakeIn() {
         }
         connection().RefreshStudy(study);
         m_changed.insert(study);
-        constexpr int pause = 60'000;  // then it is another delivery
-        if (m_receiving != study || !m_lastReceived.isValid() || m_lastReceived.hasExpired(pause))
-            m_received = 0;
-        m_receiving = study;
-        m_lastReceived.start();
         int added = 0;
         for (const auto& [series, images] : allSeries) added += int(images.size());
-        m_received += added;
-        emit ImagesReceived(study, m_received, added);
+        emit ImagesReceived(study, added);
     }
 }
 

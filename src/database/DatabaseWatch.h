@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QElapsedTimer>
 #include <QObject>
 #include <QSet>
 #include <QTimer>
@@ -26,8 +25,8 @@ signals:
     void StudiesChanged(const QStringList& studyUids);
     void CountsChanged();  ///< perhaps, of images in any study
     void RefreshWanted();  ///< it is another database now, or an empty one
-    /// The storage server has received images. While more come, the number grows by those that are added.
-    void ImagesReceived(const QString& studyUid, int count, int added);
+    /// The storage server has received so many images.
+    void ImagesReceived(const QString& studyUid, int count);
 
 private:
     bool ImageRegistered(const QString& study, const QString& series, const QString& image);
@@ -40,9 +39,6 @@ private:
     QSet<QString> m_changed;  ///< studies
     /// Images that the server registered: study, series, images.
     std::map<QString, std::map<QString, QStringList>> m_registered;
-    QString m_receiving;  ///< the study whose images came last, and their number
-    int m_received = 0;
-    QElapsedTimer m_lastReceived;
     bool m_refresh = false;
     bool m_isLooking = false, m_looksAgain = false;
     qint64 m_version = 0;

@@ -2,18 +2,14 @@
 
 #include "core/Config.h"
 
-namespace {
-
-QString serverTitle() {
-    const QString title = TConfig::GetInstance()->GetInfo()->GetServerSettings()->AETitle;
-    return title.isEmpty() ? "Quorin" : title;
-}
-
-}  // namespace
-
 QString GetCallingAETitle() {
     const QString own = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->AlternativeCalledAET;
-    return own.isEmpty() ? serverTitle() : own;
+    return own.isEmpty() ? GetServerAETitle() : own;
+}
+
+QString GetServerAETitle() {
+    const QString title = TConfig::GetInstance()->GetInfo()->GetServerSettings()->AETitle;
+    return title.isEmpty() ? "Quorin" : title;
 }
 
 TDcmNetThreadHandler::Job MakeRetrieveJob(const TArrStudyInfo& studies) {
@@ -23,7 +19,7 @@ TDcmNetThreadHandler::Job MakeRetrieveJob(const TArrStudyInfo& studies) {
     job->ProcessType = TDCMNetThrdClass::Retrieve;
     job->SetStudyInfoArray(studies);
     job->SetLocalAET(GetCallingAETitle());
-    job->DestinationAET = serverTitle();
+    job->DestinationAET = GetServerAETitle();
     job->SeriesLevelMove = settings.SeriesLevelMove;
     job->NoFindBeforeMove = settings.NoFindBeforeMove;
     job->AlwaysReload = info.GetCustomSettings()->AlwaysReload;

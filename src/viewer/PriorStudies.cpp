@@ -9,6 +9,7 @@
 #include "dicom/Modalities.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "network/RetrieveJob.h"
 #include "network/StudyComparison.h"
 #include "network/forms/PriorManager.h"
 #include "network/forms/RequestErrors.h"
@@ -25,11 +26,6 @@ namespace {
 
 const TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
-}
-
-QString ownTitle() {
-    const QString title = info().GetServerSettings()->AETitle;
-    return title.isEmpty() ? "Quorin" : title;
 }
 
 }  // namespace
@@ -105,7 +101,7 @@ TPriorQueryParams PriorStudies::QueryPriorStudiesOfActiveImage() const {
         params.RemoteIP = archive->IP;
         params.RemotePort = archive->Port;
         params.RemoteAET = archive->AETitle;
-        params.LocalAET = ownTitle();
+        params.LocalAET = GetCallingAETitle();
         params.CharacterSet = archive->CharacterSet;
     }
     return params;
@@ -201,7 +197,8 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
     job->Port = prior.ServerPort;
     job->ServerAlias = prior.Server;
     job->SetRemoteAET(prior.ServerAET);
-    job->SetLocalAET(ownTitle());
+    job->SetLocalAET(GetCallingAETitle());
+    job->DestinationAET = GetServerAETitle();
     job->OwnerReports = !isByHand;  // nobody has asked for it: a line in the job list is enough
     job->OnTerminate = [self = QPointer(this), prior, isAlone, opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);

@@ -221,15 +221,16 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
     Import("Holm^Ida", "1");
     ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
     QProcess other;
-    other.start("sqlite3", {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
-                            "UPDATE study SET locked = 1;"
-                            "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.4', 1);"
-                            "INSERT INTO series (series_iuid, study_iuid) VALUES ('1.2.3.5', '1.2.3.4');"
-                            "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES ('1.2.3.6', '', "
-                            "'1.2.3.5');"
-                            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 60) "
-                            "INSERT INTO study (study_iuid, local_patient_id) SELECT '1.2.4.' || i, 1 FROM "
-                            "n"});
+    other.start("sqlite3",
+                {Info().GetServerSettings()->DatabaseDir + "/Tessaro_Database.db",
+                 "UPDATE study SET locked = 1;"
+                 "INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.3.4', 1);"
+                 "INSERT INTO series (series_iuid, study_iuid) VALUES ('1.2.3.5', '1.2.3.4');"
+                 "INSERT INTO image (sop_iuid, sop_cuid, series_iuid) VALUES "
+                 "('1.2.3.6', '', '1.2.3.5'), ('1.2.3.7', '', '1.2.3.5'), ('1.2.3.8', '', '1.2.3.5');"
+                 "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 60) "
+                 "INSERT INTO study (study_iuid, local_patient_id) SELECT '1.2.4.' || i, 1 FROM "
+                 "n"});
     ASSERT_TRUE(other.waitForFinished());
     ASSERT_EQ(other.exitCode(), 0);
     auto* watch = form->findChild<DatabaseWatch*>();
@@ -240,6 +241,10 @@ TEST_F(Browser, ShowsWhatOtherViewersDoWhileImagesArrive) {
                                {"study_iuid":"1.2.3.4","series_iuid":"1.2.3.5","sop_iuid":"1.2.3.7"}])");
     ASSERT_TRUE(until([&] { return Names().size() >= 2; }));
     EXPECT_EQ(stored, QList<int>{2}) << "one notice, two images";
+    const auto labels = form->findChildren<QLabel*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const QLabel* label) {
+        return label->text().endsWith(" Holm, Ida: 3 images are here");
+    })) << "whoever sends at the same time";
     EXPECT_FALSE(TSQLiteConnection::GetInstance()->GetImageBySopIUID("1.2.3.6"))
         << "what nobody has looked at fills no memory";
     watch->Beat();

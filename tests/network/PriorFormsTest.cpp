@@ -1,5 +1,6 @@
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -100,6 +101,18 @@ TEST_F(PriorQueryFormTest, WhatMattersIsTickedButNoOtherPatient) {
     ASSERT_EQ(retrieved.size(), 1);
     EXPECT_EQ(Uids(retrieved[0][0].value<TArrStudyInfo>()), "1.2 1.5 1.6 1.8");
     EXPECT_FALSE(form.isVisible());
+}
+
+TEST_F(PriorQueryFormTest, CaptionsAreWholeAlsoAboveShortValues) {
+    const auto config = rules.GetConfigurationFor("CT");
+    config->SetMatchingTag(mtSeriesDesc);
+    reference.SeriesDescription = "Hip";
+    config->AssignQueryParams(reference);
+    form.UpdateReferenceInformation(config);
+    QCoreApplication::processEvents();
+    for (const QLabel* label : form.findChildren<QLabel*>())
+        EXPECT_TRUE(!label->isVisible() || label->width() >= label->sizeHint().width())
+            << label->text().toStdString();
 }
 
 TEST_F(PriorQueryFormTest, FurtherStudiesOfOtherKindsAreQuiet) {
@@ -271,6 +284,26 @@ TEST_F(PriorManagerTest, OnlyTheLastStudyGetsAnAnswer) {
     manager->CancelSearch();
     QTest::qWait(50);
     EXPECT_EQ(results.size(), 1);
+}
+
+TEST_F(PriorManagerTest, AnEmptyListGoesUnlessTheReaderWorksInIt) {
+    QSignalSpy results(manager.get(), &TPriorManager::OnQueryResult);
+    QWidget viewer;
+    viewer.show();
+    for (const bool isWorking : {true, false}) {
+        reference.PatientID = isWorking ? "nobody" : "nobody else";
+        manager->ApplyQueryParams(reference);
+        manager->ShowQueryForm();
+        ASSERT_TRUE(results.wait());
+        QWidget* form = QApplication::activeWindow();
+        ASSERT_TRUE(qobject_cast<TPriorQueryForm*>(form));
+        if (!isWorking) viewer.activateWindow();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return form->isActiveWindow() == isWorking; }, 60000));
+        manager->ApplyPriorAction();
+        ASSERT_TRUE(results.wait());
+        EXPECT_FALSE(results.last()[0].toBool());
+        EXPECT_EQ(form->isVisible(), isWorking);
+    }
 }
 
 TEST_F(PriorManagerTest, AConfigurationInUseMayBeDeleted) {

@@ -50,6 +50,10 @@ public:
         const std::lock_guard guard(m_lock);
         return m_destination.c_str();
     }
+    QString caller() {
+        const std::lock_guard guard(m_lock);
+        return m_caller.c_str();
+    }
 
 protected:
     OFBool stopAfterCurrentAssociation() override { return m_isStopped; }
@@ -67,6 +71,7 @@ private:
     void keep(DcmDataset* query) {
         const std::lock_guard guard(m_lock);
         m_query.reset(query);
+        m_caller = getPeerAETitle();
         ++m_owner.m_requests;
     }
     void pause() const {
@@ -135,7 +140,7 @@ private:
     std::mutex m_lock;  // guards what follows
     std::vector<DcmDataset> m_answers;
     std::unique_ptr<DcmDataset> m_query;
-    OFString m_destination;
+    OFString m_destination, m_caller;
 };
 
 AnsweringPeer::AnsweringPeer() : m_server(std::make_unique<Server>(*this)) {
@@ -159,4 +164,8 @@ QString AnsweringPeer::asked(int group, int element) const {
 
 QString AnsweringPeer::moveDestination() const {
     return m_server->destination();
+}
+
+QString AnsweringPeer::caller() const {
+    return m_server->caller();
 }

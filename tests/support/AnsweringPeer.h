@@ -37,6 +37,7 @@ public:
     /// A value of the last query or retrieve, also one of its items; "(absent)" without the element.
     QString asked(int group, int element) const;
     QString moveDestination() const;
+    QString caller() const;  ///< the title of who asked last
     int requests() const { return m_requests; }
 
 private:

@@ -101,8 +101,11 @@ TEST_F(PriorStudiesOnScreen, OfThePatientBeforeNeverCome) {
     AskArchive(peer);
     const TStudyInfo first = Dated("12", "20240630"), other = Dated("77", "20240629", "19500101");
     Dated("77", "20230303", "19500101");
+    Settings().AlternativeCalledAET = "READER";
     Open({first});
     ASSERT_TRUE(Until([&] { return !peer.moveDestination().isEmpty(); }));
+    EXPECT_EQ(peer.caller(), "READER");
+    EXPECT_NE(peer.moveDestination(), "READER") << "the server receives them";
     peer.setPause(0);
     Open({other});
     ASSERT_TRUE(

@@ -15,6 +15,7 @@
 #include "network/RetrieveJob.h"
 #include "network/hosts.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 // What one archive finds, filled beside the UI thread.
 struct StudySearch::Answer {
@@ -224,11 +225,12 @@ void StudySearch::ArchiveAnswered(TDCMNetClass& client, const Answer& answer) {
     m_waiting.removeOne(client.ServerAlias);
     if (!answer.complete) {
         m_failed << client.ServerAlias;
-        const QString badFilter = TNyLocalize::Localize(
-            "20",
-            "The search request was cancelled because the set filter(s) could not be processed "
-            "properly.\r\n\r\nPossible reason: The entered filter criteria does not match the specific "
-            "character set specified for this DICOM node.");
+        const QString badFilter = FillPlaceholders(
+            TNyLocalize::Localize("20",
+                                  "The search request was cancelled because the set filter(s) could not be "
+                                  "processed properly.%sPossible reason: The entered filter criteria does "
+                                  "not match the specific character set specified for this DICOM node."),
+            {"\n"});
         m_problems << client.NodeDescription() + ": " +
                           (client.LastStatusFindSCUStudy() == 1 ? badFilter : client.LastError());
     }

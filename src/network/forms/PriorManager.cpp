@@ -70,8 +70,8 @@ void TPriorManager::QueryTerminated() {
     m_hasResults = true;
     FQueryForm->FillTableWithData(relevant, others, failure);
     if (std::exchange(m_isActionDue, false)) {
-        // A failure must be seen; an empty list only stands in the way.
-        if (!hasFound && failure.isEmpty()) FQueryForm->close();
+        // A failure must be seen; an empty list only stands in the way, unless the reader is working in it.
+        if (!hasFound && failure.isEmpty() && !FQueryForm->isActiveWindow()) FQueryForm->close();
         if (!search->GetAutoDownloadStudies().isEmpty())
             emit OnRetrievePriorActionTriggeredStudy(search->GetAutoDownloadStudies());
     }

@@ -17,7 +17,6 @@ public:
     explicit ShortenedLabel(const char* kind) {
         setTextFormat(Qt::PlainText);
         setProperty("kind", kind);
-        setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
     }
     // Shortening measures a little wider than the label does.
     QSize sizeHint() const override { return QLabel::sizeHint() + QSize(2, 0); }
