@@ -75,7 +75,8 @@ public:
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&,
                           const QModelIndex& index) const override {
-        const Rule rule = ruleOf(AttributeRule(index.data(Qt::UserRole).toInt()));
+        const auto kind = AttributeRule(index.data(Qt::UserRole).toInt());
+        const Rule rule = ruleOf(kind);
         auto* edit = new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
@@ -84,9 +85,10 @@ public:
             edit->setMaxLength(std::max(rule.length, int(index.data(Qt::EditRole).toString().size())));
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
-        // The view selects the whole text; whoever corrects a letter begins at the end.
-        QMetaObject::invokeMethod(
-            edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
+        // The view selects the whole text. A date is typed anew; whoever corrects a letter begins at the end.
+        if (kind != AttributeRule::Date)
+            QMetaObject::invokeMethod(
+                edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 

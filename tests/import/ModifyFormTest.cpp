@@ -111,7 +111,8 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
                 QTest::qWait(1);  // the field before goes
                 auto* field = table->findChild<QLineEdit*>();
                 ASSERT_TRUE(field);
-                if (!text.isEmpty()) field->selectAll();
+                const bool isDate = tag == Tag::StudyDate;  // which is typed over what stands there
+                if (!text.isEmpty() && !isDate) field->selectAll();
                 QTest::keyClicks(field, text);
             }
             table->setCurrentIndex(values.index(0, 1));

@@ -120,6 +120,14 @@ TEST_F(Fields, ADateIsTypedOverWhatStandsThere) {
     QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
     EXPECT_FALSE(field.hasSelectedText());
 
+    // The window leads back to a wrong one.
+    QFocusEvent byProgram(QEvent::FocusIn, Qt::OtherFocusReason);
+    field.setText("31.02.1989");
+    QCoreApplication::sendEvent(&field, &byProgram);
+    EXPECT_EQ(field.selectedText(), field.text());
+    QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
+    EXPECT_EQ(Typed(field, "07051989"), "07051989");
+
     for (const char* text : {"", "31.02.2025", "Holm"}) {
         field.setText(text);
         EXPECT_TRUE(field.WhatIsMissing().startsWith("Von: ")) << field.WhatIsMissing().toStdString();

@@ -51,7 +51,10 @@ void TDateField::keyPressEvent(QKeyEvent* event) {
 
 void TDateField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
-    m_selectsAtClick = event->reason() == Qt::MouseFocusReason;
+    // A window leads back to a date that is none: it is typed anew.
+    const bool isLed = event->reason() == Qt::OtherFocusReason;
+    if (isLed) selectAll();
+    m_selectsAtClick = isLed || event->reason() == Qt::MouseFocusReason;
 }
 
 void TDateField::mouseReleaseEvent(QMouseEvent* event) {
