@@ -114,14 +114,14 @@ void StudyModification::AskAndMerge(const TArrStudyInfo& studies) {
 }
 
 bool StudyModification::RenameStored(const TArrStudyInfo& rows, bool clearsViewer) {
-    if (!HasFindingsSettled(rows)) return false;
-    if (TViewerForm* viewer = m_browser->Parts().viewer; viewer && clearsViewer) viewer->ClearViewer();
     QWidget* front = m_browser->TopmostWindow();
-    return IsFree(rows, front) && std::all_of(rows.begin(), rows.end(), [this, front](const TStudyInfo& row) {
-               TModifyDcmForm form(front);
-               m_form = &form;
-               return form.GiveTo(row);
-           });
+    if (!IsFree(rows, front, false, clearsViewer ? "shown" : "") || !HasFindingsSettled(rows)) return false;
+    if (TViewerForm* viewer = m_browser->Parts().viewer; viewer && clearsViewer) viewer->ClearViewer();
+    return std::all_of(rows.begin(), rows.end(), [this, front](const TStudyInfo& row) {
+        TModifyDcmForm form(front);
+        m_form = &form;
+        return form.GiveTo(row);
+    });
 }
 
 // Nobody else corrects them while the window is filled in: it would write the former name over the new one.

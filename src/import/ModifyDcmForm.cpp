@@ -357,6 +357,7 @@ void TModifyDcmForm::Arrange() {
 
 void TModifyDcmForm::showEvent(QShowEvent* event) {
     TNyCustomForm::showEvent(event);
+    if (m_isWorking) return;  // nothing is filled in
     if (IsMerge()) return btnAccept->setFocus();
     ModifyGridStudy->setFocus();
     ModifyGridStudy->setCurrentIndex(m_studyValues->index(0, 1));
