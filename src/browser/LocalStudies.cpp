@@ -152,14 +152,17 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, bool leaves, bool isFo
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
+    QStringList places;  // what has joined another study would leave from there
+    for (const TStudyInfo& row : std::as_const(rows))
+        places << (leaves ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(
         this,
-        [rows] {
+        [rows, places] {
             const CorrectionNotes notes = CorrectionNotes::Here();
             QList<Renaming> others;
-            for (const TStudyInfo& row : rows)
-                if (const std::optional<TStudyInfo> stored = notes.StoredAsOther(row))
-                    others << Renaming{row, *stored};
+            for (int i = 0; i < rows.size(); ++i)
+                if (const std::optional<TStudyInfo> stored = notes.StoredAsOther(rows[i], places[i]))
+                    others << Renaming{rows[i], *stored};
             return others;
         },
         [=, this](const auto& others) {
@@ -235,7 +238,11 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
                                      .details = problems.join('\n'),
                                      .type = QMessageBox::Warning});
     };
-    MayFetch(studies, true, false, [=, this] { FetchAll(studies, found); });
+    // The originals of a copy can have come meanwhile, or have turned out to be in another study.
+    const auto fetched = [=, this](const QStringList& problems) {
+        MayFetch(studies, true, false, [=] { found(problems); });
+    };
+    MayFetch(studies, true, false, [=, this] { FetchAll(studies, fetched); });
 }
 
 // What is asked meanwhile waits: one question over the other is answered without being read.
@@ -245,21 +252,24 @@ void LocalStudies::InTurn(const std::function<void()>& step) {
     for (; !m_steps.isEmpty(); m_steps.removeFirst()) std::function<void()>(m_steps.first())();
 }
 
+QString LocalStudies::PlaceOf(const TStudyInfo& study) const {
+    const QString& uid = study.StudyInstanceUID;
+    if (Archive::Instance().Row(uid)) return uid;
+    QStringList series;
+    for (const TSeriesInfo& one : study.Series) series << one.SerInstUID;
+    return m_joined.value(uid, PartialStudies::StudiesOf(series).values().value(0, uid));
+}
+
 TArrStudyInfo LocalStudies::Rows(const TArrStudyInfo& studies) {
     const Archive& archive = Archive::Instance();
     TArrStudyInfo rows;
     for (const TStudyInfo& study : studies) {
-        std::optional<TStudyInfo> row = archive.Row(study.StudyInstanceUID);
-        if (!row) {
-            QStringList series;
-            for (const TSeriesInfo& one : study.Series) series << one.SerInstUID;
-            const QStringList places = PartialStudies::StudiesOf(series).values();
-            row = archive.Row(m_joined.value(study.StudyInstanceUID, places.value(0)));
-            if (!row) continue;
+        std::optional<TStudyInfo> row = archive.Row(PlaceOf(study));
+        if (!row) continue;
+        if (row->StudyInstanceUID != study.StudyInstanceUID)
             emit Told(FillPlaceholders(
                 TNyLocalize::Localize("StudyJoined", "The images of %s are in this study here: %s"),
                 {titleOf(study), DisplayName(*row)}));
-        }
         row->Checked = study.Checked;
         if (study.Checked == TriStateCheck::Mix) row->Series = study.Series;
         const auto isSame = [&](const auto& other) {

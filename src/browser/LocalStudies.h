@@ -69,6 +69,7 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, bool leaves, bool isForViewer);
+    QString PlaceOf(const TStudyInfo& study) const;  ///< the study that has its images here
     void ReleasePanel(int job);
     QStringList MayChangePatient(TArrStudyInfo& studies) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);

@@ -300,8 +300,9 @@ bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
     }
 }
 
-std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study) const {
-    const QString folder = m_box.studyFolder(study.StudyInstanceUID);
+std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study,
+                                                         const QString& place) const {
+    const QString folder = m_box.studyFolder(place);
     if (folder.isEmpty()) return {};
     for (const QString& series : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         QDirIterator files(folder + series, {"*.dcm"}, QDir::Files);
@@ -312,7 +313,7 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
         try {
             // Of any series: this one can have joined the study.
             const PatientIdentity patient{DisplayNameToPN(study.PatientName), study.PatientID, {}};
-            for (const Entry& entry : read(NoteOf(study.StudyInstanceUID)).entries)
+            for (const Entry& entry : read(NoteOf(place)).entries)
                 if (entry.Knows(study.StudyInstanceUID, patient)) return {};
         } catch (const DamagedNote&) {
             // It knows nobody any more.

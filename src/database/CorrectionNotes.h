@@ -43,8 +43,11 @@ public:
     bool IsOthers(const TStudyInfo& study) const;
     /// What is stored of an archive's study, when it is another patient's than the archive says and no
     /// correction here explains it: an emergency has got a name there, or it is a copy without names under
-    /// the same UIDs. Reads an image of each series.
-    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const;
+    /// the same UIDs. Reads an image of each series. `place`: the study that has the images now.
+    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study, const QString& place) const;
+    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
+        return StoredAsOther(study, study.StudyInstanceUID);
+    }
 
     bool IsAnonymous(const QString& study) const;
 

@@ -1812,6 +1812,37 @@ TEST_F(BrowserWithServer, AnEmergencyThatHasGotANameInTheArchiveGetsItHere) {
     EXPECT_EQ(names(), all) << "the device has repeated them";
 }
 
+// The original has joined another study: its images are found by their series.
+TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy) {
+    Phantom original(Phantom::CT), target(Phantom::MR);
+    original.patientName = target.patientName = "Holm^Ida";
+    original.patientId = target.patientId = "77";
+    for (const QString& file : original.write(installation.path("o")) + target.write(installation.path("t")))
+        ASSERT_NE(ImportFileToDatabase(file, false), "");
+    ModificationOrder merge;
+    merge.studyUid = original.studyUid;
+    merge.newStudyUid = target.studyUid;
+    merge.elements = {{Tag::StudyInstanceUID, {}, target.studyUid}};
+    Correct(merge);
+    Phantom copy = original;
+    copy.patientName = "RS-017";
+    copy.patientId.clear();
+    Send(copy.write(installation.path("copy")), archive->port());
+    Type("edPatientName", "RS");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    PreparedAnswers answers;
+    List().TickAll(true);
+    QStringList leaving;
+    bool isDone = false;
+    form->Parts().local->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo& studies) {
+        for (const TStudyInfo& study : studies) leaving << study.PatientName;
+        isDone = true;
+    });
+    EXPECT_TRUE(until([&] { return isDone || !answers.Asked().isEmpty(); }));
+    EXPECT_EQ(leaving, QStringList());
+    EXPECT_FALSE(answers.Asked().filter("anonymous copy").isEmpty());
+}
+
 // What is used keeps its name: here the viewer goes on showing it.
 TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     ProvideWork(*form);
@@ -1825,10 +1856,13 @@ TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     Type("edPatientName", "Holm");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     const auto use = Archive::Instance().Use(stored.StudyInstanceUID, "burnt");
+    Import("Berg^Maja", "2");
+    viewer->ShowStudies({*Archive::Instance().Find({.PatientIDs = {"2"}}).first()}, false);
     PreparedAnswers answers;
     answers.Press(QMessageBox::Yes);
     Open(0);
     ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_EQ(Opened(), QStringList("Berg, Maja")) << "nothing takes its place";
     EXPECT_TRUE(answers.Asked()[1].contains("in use")) << answers.Asked()[1].toStdString();
     EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0);
     EXPECT_EQ(NamesHere(stored.StudyInstanceUID), QStringList({"Unbekannt", "Unbekannt"}));
