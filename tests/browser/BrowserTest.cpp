@@ -2201,6 +2201,12 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     const QModelIndex series = List().index(1, 0, study);
     form->Parts().table->expand(series);
     EXPECT_TRUE(until([&] { return List().rowCount(series) == 3; }));
+
+    Info().GetDicomSettings()->DicomNodes.front()->CharacterSet = "ISO_IR 100";
+    Type("edPatientName", "Сорокина");
+    ASSERT_TRUE(until([&] { return answers.Asked().size() > 2; }));
+    EXPECT_TRUE(answers.Details().last().contains("processed properly.\nPossible reason"))
+        << answers.Details().last().toStdString();
 }
 
 TEST_F(Browser, EveryCommandRuns) {

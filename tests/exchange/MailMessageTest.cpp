@@ -151,6 +151,10 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
     EXPECT_EQ(read("Content-Type: text/plain; charset=windows-1250\r\n\r\n\x8A\r\n").text.trimmed(), "Š");
     EXPECT_EQ(read("Content-Type: text/plain; charset=UTF-8\r\n\r\nGrüße\r\n").text.trimmed(), "Grüße");
 
+    const ReceivedMail crowded =
+        read("To: \"" + QByteArray(1 << 20, 'x') + "\" <x@north.example>\r\n\r\nx\r\n");
+    EXPECT_LE(crowded.to.size(), 10'000) << "the window would measure it all";
+
     QByteArray deep = "Subject: x\r\n";
     for (int i = 0; i < 20000; ++i) {
         const QByteArray boundary = 'b' + QByteArray::number(i);

@@ -93,9 +93,10 @@ Ref<GMimeMessage> messageOf(const OutgoingMail& mail) {
 // ----------------------------------------------------------------------------------------------- reading
 
 QString addressesOf(InternetAddressList* list) {
+    constexpr int longest = 10'000;  // the window measures all of it
     if (!list) return {};
     const Text text(internet_address_list_to_string(list, nullptr, false));
-    return QString::fromUtf8(text.get());
+    return QString::fromUtf8(text.get()).left(longest);
 }
 
 void takeHead(GMimeMessage* message, MailHead& head) {
