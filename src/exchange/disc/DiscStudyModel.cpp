@@ -69,9 +69,10 @@ qint64 DiscStudyModel::TotalSize() const {
 bool DiscStudyModel::PatientDataIsInconsistent() const {
     QHash<QString, PatientIdentity> patients;
     return std::any_of(m_studies.begin(), m_studies.end(), [&](const TStudyInfo& study) {
-        const QString id = study.PatientID.trimmed().toUpper();
-        if (!patients.contains(id)) patients[id] = study.Patient();
-        return !AreOneOnDisc(patients[id], study.Patient());
+        const PatientIdentity patient{study.PatientName, study.PatientID, {}};
+        const QString id = patient.id.trimmed().toUpper();
+        if (!patients.contains(id)) patients[id] = patient;
+        return !AreOneOnDisc(patients[id], patient);
     });
 }
 
