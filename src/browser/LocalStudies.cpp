@@ -17,7 +17,6 @@
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
 #include "database/PartialStudies.h"
-#include "database/PatientDifferences.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
@@ -296,14 +295,17 @@ bool LocalStudies::MayBegin() const {
 // An anonymised copy bears the UIDs of its original: who only looks at it must not lose whose that is.
 // Returns the studies that the user gives to another patient; what he does not leaves the list.
 QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies) const {
-    const CorrectionNotes notes(Archive::Instance().Box(), info().GetServerSettings()->DatabaseDir);
+    const CorrectionNotes notes = CorrectionNotes::Here();
+    const auto isHis = [](const PatientIdentity& object, const TStudyInfo& stored) {
+        return Compare(object, stored.Patient()) < PatientMatch::Corrected;
+    };
     QStringList uids, lines;
     for (const TStudyInfo& study : std::as_const(studies)) {
         const QString& uid = study.StudyInstanceUID;
         const std::optional<TStudyInfo> stored = Archive::Instance().Row(uid);
-        if (!stored || PatientDifferences(study, *stored) == 0 ||
-            notes.OrderFor(TdcmHdrObj(firstFile(study))))
-            continue;
+        if (!stored || isHis(study.Patient(), *stored)) continue;
+        const TdcmHdrObj file(firstFile(study));  // a DICOMDIR can write the name without its letters
+        if (isHis(PatientIdentity::Of(file), *stored) || notes.OrderFor(file)) continue;
         uids << uid;
         lines << whoseHere(study, *stored);
     }

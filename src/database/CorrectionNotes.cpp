@@ -1,7 +1,5 @@
 #include "database/CorrectionNotes.h"
 
-#include <SQLiteCpp/SQLiteCpp.h>
-
 #include <QCryptographicHash>
 #include <QDir>
 #include <QDirIterator>
@@ -17,7 +15,6 @@
 #include "core/Logger.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
-#include "database/PatientDifferences.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
@@ -61,14 +58,6 @@ struct Entry {
                           isKnown(Tag::PatientName, patient.name);  // of earlier versions
         if (!isAnonymous) return name && id;
         return (name && !patient.name.isEmpty()) || (id && !patient.id.isEmpty());
-    }
-    // An archive can write a name in another way.
-    bool KnowsOneOf(const TStudyInfo& study) const {
-        const auto isKnown = [&](TTagArray tag, const QString& text) {
-            return !text.isEmpty() && known.contains(hashOf(study.StudyInstanceUID, tag, text));
-        };
-        return isKnown(Tag::PatientID, study.PatientID) ||
-               isKnown(Tag::PatientName, DisplayNameToPN(study.PatientName));
     }
     bool IsMetBy(const TdcmHdrObj& header) const {
         for (auto value = values.begin(); value != values.end(); ++value)
@@ -271,33 +260,6 @@ bool CorrectionNotes::Keep(const QString& file) const {
     const TdcmHdrObj header(file);
     return header.ReadTagValue(Tag::PatientName) == entry.values[Tag::PatientName] &&
            header.ReadTagValue(Tag::PatientID) == entry.values[Tag::PatientID];
-}
-
-bool CorrectionNotes::IsOthers(const TStudyInfo& study) const {
-    const QString& uid = study.StudyInstanceUID;
-    QDirIterator files(m_box.studyFolder(uid), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
-    if (!files.hasNext()) return false;
-    TStudyInfo stored;
-    if (!THeaderClass().ReadObjectHeader(files.next(), stored) || PatientDifferences(study, stored) < 2)
-        return false;
-    // An emergency patient who has got a name. Copies without names leave out this number.
-    const QString accession = study.AccessionNumber.trimmed();
-    if (!accession.isEmpty() && accession == stored.AccessionNumber.trimmed()) return false;
-    try {
-        SQLite::Database rows(
-            DatabaseFile::pathIn(TSQLiteConnection::GetInstance()->DatabaseDir()).toStdString(),
-            SQLite::OPEN_READONLY, 10'000);
-        SQLite::Statement source(rows, "SELECT 1 FROM study_archive WHERE study_iuid = ? AND archive = ?");
-        source.bind(1, uid.toStdString());
-        source.bind(2, study.Server.toStdString());
-        if (source.executeStep()) return false;  // corrected there since it was fetched
-        // Of any series: the file can be one that has joined the study.
-        const Note note = read(NoteOf(uid));
-        return std::none_of(note.entries.begin(), note.entries.end(),
-                            [&](const Entry& entry) { return entry.KnowsOneOf(study); });
-    } catch (const std::exception&) {
-        return true;
-    }
 }
 
 std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study,

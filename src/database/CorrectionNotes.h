@@ -38,9 +38,6 @@ public:
     /// Whether a stored file stays whatever comes: it was made anonymous, or changed by itself.
     bool Keep(const QString& file) const;
 
-    /// Whether what is stored of an archive's study is that of another patient, whom no correction explains,
-    /// here or there: an archive for research can have a copy without names, under the same UIDs.
-    bool IsOthers(const TStudyInfo& study) const;
     /// What is stored of an archive's study, when it is another patient's than the archive says and no
     /// correction here explains it: an emergency has got a name there, or it is a copy without names under
     /// the same UIDs. Reads an image of each series. `place`: the study that has the images now.

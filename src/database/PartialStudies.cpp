@@ -185,7 +185,7 @@ PartialStudies::Images PartialStudies::ImagesHere(const QString& study, const QS
     QStringList elsewhere = wanted;
     elsewhere.removeIf([&](const QString& uid) { return QFileInfo::exists(m_box.seriesFolder(study, uid)); });
     const QHash<QString, QString> studies = StudiesOf(elsewhere);
-    const CorrectionNotes notes(m_box, {});
+    const CorrectionNotes notes = CorrectionNotes::Here();
     Images images;
     for (const QString& uid : wanted) {
         QString place = m_box.seriesFolder(studies.value(uid, study), uid);

@@ -46,6 +46,7 @@
 #include "database/ReceivedStudies.h"
 #include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
+#include "dicom/DcmDirObj.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "exchange/Pseudonyms.h"
@@ -540,6 +541,29 @@ TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
         << Opened().join('\n').toStdString();
     EXPECT_TRUE(until([&] { return !form->Parts().progress->IsActive(); }));
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
+}
+
+TEST_F(Browser, ADiscIsOpenedAgainThoughItsDirectoryLacksLettersOfTheName) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "Müller^Jürgen";
+    phantom.slices = 1;
+    const QString file = phantom.write(installation.path("disc")).first();
+    TdcmHdrObj header(file);
+    header.AddTag({0x0010, 0x0010}, "Mller^Jrgen");
+    TdcmDirObj directory;
+    ASSERT_TRUE(directory.AddDatasetToDir(header, QFileInfo(file).fileName()));
+    ASSERT_TRUE(directory.WriteToFile(installation.path("disc/DICOMDIR")));
+    const PreparedAnswers answers;
+    for (int time = 0; time < 2; ++time) {
+        form->ScanFolder({installation.path("disc")});
+        ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
+        ASSERT_EQ(Names(), QStringList("Mller, Jrgen"));
+        List().TickAll(true);
+        form->ViewerButtonClick();
+        ASSERT_TRUE(until([&] { return !Opened().isEmpty() && !form->Parts().progress->IsActive(); }));
+    }
+    EXPECT_EQ(answers.Asked(), QStringList(2, "DcmDirFoundDialog"));
+    EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Müller, Jürgen");
 }
 
 TEST_F(Browser, AStudyOfADiscOpensWithItsFirstImages) {
