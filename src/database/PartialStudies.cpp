@@ -245,7 +245,6 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     source.wasWhole = source.wasWhole || !known;
     const std::optional<StudyPart> before = Find(order.newStudyUid);
     StudyPart target = before.value_or(StudyPart());
-    if (!before) target.wasWhole = source.IsBroken() || source.wasWhole;
     if (target.archive.isEmpty()) target.archive = source.archive;
 
     QStringList series = ImagesHere(order.studyUid).keys();
@@ -254,6 +253,7 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     };
     const bool isWhole = std::all_of(series.begin(), series.end(), moves);
     if (!known && isWhole) return {};
+    if (!before) target.wasWhole = !isWhole || source.IsWholeWithThese();
     source.elsewhere += order.series.values();
     target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
     // Where the archive does not count, it may have series of which nothing is here: its whole study is

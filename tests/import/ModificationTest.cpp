@@ -227,6 +227,20 @@ TEST_F(Modification, OfTwoPatientsInOneStudyNothingIsMissingOnceTheyAreTakenApar
             << patient.patientId.toStdString();
 }
 
+// One series of several was wanted, and its retrieve broke off before somebody gave the study a new UID.
+TEST_F(Modification, AStudyOfWhichOnlyAPartWasWantedDoesNotBecomeWhole) {
+    const auto parts = Archive::Instance().Parts();
+    parts->KeepAsItIs(first.studyUid, "Main");
+    parts->Begin(first.studyUid, {first.seriesUid}, "Main");
+    ModificationOrder renewed = order("Right^Rita");
+    renewed.newStudyUid = first.studyUid + ".9";
+    ASSERT_EQ(modify(renewed).first, ModificationRun::Done);
+    parts->End(first.studyUid, {first.seriesUid}, "Main");
+    const std::optional<StudyPart> part = parts->Find(renewed.newStudyUid);
+    ASSERT_TRUE(part) << "it looks whole";
+    EXPECT_FALSE(part->IsBroken() || part->IsWhole());
+}
+
 TEST_F(Modification, ReferencesFollowNewUids) {
     ModificationOrder anonymous = order("Anonymous^1");
     anonymous.makeNewUids = true;
