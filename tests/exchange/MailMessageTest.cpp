@@ -137,7 +137,11 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
             page + "\r\n--a--\r\n");
         EXPECT_EQ(empty.text.trimmed(), "Left knee") << "beside a page without a word: " << page.constData();
     }
-    EXPECT_TRUE(read("Content-Type: text/html\r\n\r\n<p>< 5 mm</p>\r\n").text.contains("5 mm"));
+    for (const QByteArray start :
+         {"", "<title/>", "<title>Mail</head>", "<style type='text/css' />", "<xml/>"})
+        EXPECT_TRUE(
+            read("Content-Type: text/html\r\n\r\n" + start + "<p>< 5 mm</p>\r\n").text.contains("5 mm"))
+            << start.constData();
 
     // Whatever it says of itself.
     for (const QByteArray set :

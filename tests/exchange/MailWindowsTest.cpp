@@ -248,6 +248,13 @@ TEST(MailText, NoMailHoldsUpTheWindow) {
         "<table>" + QString("<tr><td colspan=1000 rowspan=1000>x").repeated(100) + "</table>",
         "<table>" + ("<tr>" + cell).repeated(100) + "</table>",
         "<table><tr>" + QString("<td>x").repeated(2400) + QString("<tr><td>").repeated(1200) + "</table>",
+        "<table><tr><td colspan=2&#48;480>x" + QString("<tr>").repeated(2000),
+        "<table><tr><td c&#x6F;lspan=+20480>x" + QString("<tr>").repeated(2000),
+        "<p style=\"line-height:9999px\">" + QString("xxxxxxxxxxxxxxx ").repeated(60'000),
+        "<p style=\"line-height:99999%\">" + QString("xxxxxxxxxxxxxxx ").repeated(60'000),
+        QString("<table><tr><td>").repeated(11) + QString("x ").repeated(500'000),
+        "<style>" + QString("p,").repeated(200'000) + "p {margin:0}</style>" + QString("<p>x").repeated(4900),
+        "<p>x" + QString("&#769;").repeated(170'000),
         "<p>" + QString(1 << 20, 'x')};
     for (const QString& page : pages) {
         ReceivedMail mail;
@@ -262,6 +269,10 @@ TEST(MailText, NoMailHoldsUpTheWindow) {
     text.ShowMail(line);
     text.grab();
     EXPECT_EQ(text.toPlainText().size(), line.text.size());
+    line.text = 'x' + QString(1 << 20, QChar(0x301)) + 'y';
+    text.ShowMail(line);
+    text.grab();
+    EXPECT_TRUE(text.toPlainText().endsWith('y'));
 }
 
 // As newsletters and laboratories send them.

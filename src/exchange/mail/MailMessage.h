@@ -37,7 +37,8 @@ struct ReceivedMail : MailHead {
 
 /// A pattern, with one group: parts of an HTML page that nobody sees. Letters may be in any case.
 inline const QString unseenParts =
-    "<!--(?:[^-]++|-(?!->))*+(?:-->)?|<(style|title|xml)\\b(?:[^<]++|<(?!/\\1))*+";
+    "<!--(?:[^-]++|-(?!->))*+(?:-->)?"
+    "|<(?!\\w+[^<>]*/>)(?:title\\b[^<]*+|(style|xml)\\b(?:[^<]++|<(?!/\\1))*+)";
 
 /// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)
 /// in the folder, which is made when missing; nothing is written anywhere else. Equal names are numbered.

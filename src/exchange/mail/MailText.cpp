@@ -12,8 +12,13 @@ namespace {
 constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
 
 // The most cells that a page can have: Qt fills all rows of a table up to the widest one.
-qint64 MostCells(const QString& page) {
-    constexpr int unreadable = 1000;
+qint64 MostCells(QString page) {
+    constexpr int unreadable = 20'480;  // the most that Qt takes
+    // For Qt, "&#50;" is "2", in tags, too.
+    for (int letter = '0'; letter <= 'z' && page.contains("&#"); ++letter) {
+        const QString code = QString("&#(?:[+]?0*%1|x[+]?0*%2);").arg(letter).arg(letter, 0, 16);
+        page.replace(QRegularExpression(code, anyCase), QString(QChar(letter)));
+    }
     static const QRegularExpression columns("<t[dh]\\b|\\bcolspan\\s*=\\s*[\"']?\\s*(\\d{0,6})", anyCase);
     qint64 width = 0;
     for (auto found = columns.globalMatch(page); found.hasNext();) {
@@ -47,16 +52,17 @@ Tables TablesIn(const QTextFrame* frame) {
 // and so on stand in the formats as plain numbers.
 bool IsEndless(const QTextDocument& document, qsizetype tags) {
     constexpr double highest = 3e7;
-    double largest = 0, largestFont = 0;
+    double largest = 0, largestFont = 40, lineHeight = 0;  // in pixels or per cent
     for (const QTextFormat& format : document.allFormats())
         for (const auto& [property, value] : format.properties().asKeyValueRange()) {
             const bool isFont =
                 property == QTextFormat::FontPixelSize || property == QTextFormat::FontPointSize;
             const bool isNumber = value.typeId() == QMetaType::Double || value.typeId() == QMetaType::Int;
-            double& known = isFont ? largestFont : largest;
+            double& known = isFont ? largestFont : property == QTextFormat::LineHeight ? lineHeight : largest;
             if (isNumber) known = std::max(known, std::abs(value.toDouble()));
         }
-    return 2 * (largest * double(tags) + largestFont * document.characterCount()) > highest;
+    const double highestLine = largestFont * (1 + lineHeight / 100) + lineHeight;
+    return 2 * (largest * double(tags) + highestLine * document.characterCount()) > highest;
 }
 
 QString TextOfPage(QString page) {
@@ -67,16 +73,26 @@ QString TextOfPage(QString page) {
     return QTextDocumentFragment::fromHtml(page).toPlainText().replace(emptyLines, "\n\n");
 }
 
+// Of the marks on one letter, thousands take Qt minutes.
+const QRegularExpression& PiledMarks() {
+    static const QRegularExpression marks("(\\p{M}{20})\\p{M}++");
+    return marks;
+}
+
 // Whether a page would hold up all windows, for minutes or for good. Anybody can send one.
 bool IsHeavy(const QString& page) {
     constexpr int mostTags = 5000, mostToRead = 1'000'000, mostCells = 40'000;
+    constexpr int mostToMatch = 5'000'000, mostToLayOut = 5'000'000;
     constexpr int deepestTable = 12;  // each table inside another doubles the time
     const qsizetype tags = page.count('<');
-    if (tags > mostTags || MostCells(page) > mostToRead) return true;
+    const qsizetype styles = page.count('{') + page.count(',');  // each is compared with each tag
+    if (tags > mostTags || styles * tags > mostToMatch || MostCells(page) > mostToRead) return true;
     QTextDocument document;
     document.setHtml(page);
     const Tables tables = TablesIn(document.rootFrame());
-    return tables.depth > deepestTable || tables.cells > mostCells || IsEndless(document, tags);
+    return tables.depth > deepestTable || qint64(document.characterCount()) << tables.depth > mostToLayOut ||
+           tables.cells > mostCells || IsEndless(document, tags) ||
+           document.toPlainText().contains(PiledMarks());
 }
 
 }  // namespace
@@ -99,7 +115,7 @@ void MailText::ShowMail(const ReceivedMail& mail) {
     if (isPage)
         setHtml(page);
     else
-        setPlainText(mail.isHtml ? TextOfPage(page) : mail.text);
+        setPlainText((mail.isHtml ? TextOfPage(page) : QString(mail.text)).replace(PiledMarks(), "\\1"));
 }
 
 QVariant MailText::loadResource(int, const QUrl& name) {
