@@ -167,7 +167,9 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, bool leaves, bool isFo
         [=, this](const auto& others) {
             if (!others) return;  // the program tells why
             if (others->isEmpty()) return then();
-            InTurn([=, this, others = *others] {
+            InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
+                // The answer before can have renamed them.
+                if (hasWaited) return MayFetch(studies, leaves, isForViewer, then);
                 if (MayRename(others, leaves, isForViewer)) then();
             });
         });

@@ -1867,6 +1867,29 @@ TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy)
     EXPECT_FALSE(answers.Asked().filter("anonymous copy").isEmpty());
 }
 
+// Who clicks again, because a slow folder has not answered yet, is not asked again.
+TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
+    ProvideWork(*form);
+    Import("Unbekannt", "1");
+    ASSERT_TRUE(until([&] { return Archive::Instance().Find({.PatientIDs = {"1"}}).size() == 1; }));
+    const TStudyInfo stored = *Archive::Instance().Find({.PatientIDs = {"1"}}).first();
+    Phantom named(Phantom::CT);
+    named.studyUid = stored.StudyInstanceUID;
+    named.patientName = "Holm^Ida";
+    Send(named.write(installation.path("named")), archive->port());
+    Type("edPatientName", "Holm");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes).Use([](QDialog& dialog) {
+        EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
+        return dialog.result();
+    });
+    Open(0);
+    Open(0);
+    ASSERT_TRUE(until([&] { return Opened() == QStringList("Holm, Ida"); }));
+    EXPECT_EQ(answers.Asked().size(), 2) << "the question, and the window that shows the work";
+}
+
 // What is used keeps its name: here the viewer goes on showing it.
 TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     ProvideWork(*form);
