@@ -1,8 +1,10 @@
 // Studies by mail, as a person sends and receives them: both windows, a server, a database.
 #include <gtest/gtest.h>
 
+#include <QBuffer>
 #include <QComboBox>
 #include <QDir>
+#include <QImage>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -261,6 +263,21 @@ TEST(MailText, NoMailHoldsUpTheWindow) {
         mail.isHtml = true;
         mail.text = page;
         text.ShowMail(mail);
+        text.grab();
+        EXPECT_TRUE(text.toPlainText().contains('x')) << page.left(60).toStdString();
+    }
+    QImage tall(600, 32'000, QImage::Format_Mono);
+    tall.fill(0);
+    QBuffer picture;
+    ASSERT_TRUE(picture.open(QIODevice::WriteOnly) && tall.save(&picture, "png"));
+    ReceivedMail own;
+    own.isHtml = true;
+    own.inside = {{"tall", picture.data()}, {"style", QByteArray("p,").repeated(200'000) + "p {margin:0}"}};
+    for (const QString& page :
+         {QString("<p><img src=\"cid:tall\">x").repeated(2400),
+          "<link rel=stylesheet><style>@import \"cid:style\";</style>" + QString("<p>x").repeated(4900)}) {
+        own.text = page;
+        text.ShowMail(own);
         text.grab();
         EXPECT_TRUE(text.toPlainText().contains('x')) << page.left(60).toStdString();
     }

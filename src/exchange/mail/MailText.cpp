@@ -1,5 +1,7 @@
 #include "exchange/mail/MailText.h"
 
+#include <QBuffer>
+#include <QImageReader>
 #include <QRegularExpression>
 #include <QTextDocumentFragment>
 #include <QTextTable>
@@ -95,6 +97,18 @@ bool IsHeavy(const QString& page) {
            document.toPlainText().contains(PiledMarks());
 }
 
+// The same by pictures that the mail brings.
+bool HasEndlessPictures(const ReceivedMail& mail) {
+    constexpr qsizetype highest = 10'000'000;
+    qsizetype tallest = 0;
+    for (const QByteArray& picture : mail.inside) {
+        QBuffer buffer;
+        buffer.setData(picture);
+        tallest = std::max(tallest, qsizetype(QImageReader(&buffer).size().height()));
+    }
+    return tallest * mail.text.count("<img", Qt::CaseInsensitive) > highest;
+}
+
 }  // namespace
 
 MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
@@ -108,8 +122,10 @@ void MailText::ShowMail(const ReceivedMail& mail) {
     m_inside = mail.inside;
     // "CRP < 5" is text, which Qt takes for a tag and leaves out, with all up to the next one.
     static const QRegularExpression noTag("<(?![a-z/!?])", anyCase);
-    const QString page = QString(mail.text).replace(noTag, "&lt;");
-    const bool isPage = mail.isHtml && !IsHeavy(page);
+    // Qt hides what follows it.
+    static const QRegularExpression link("<link\\b[^<>]*>", anyCase);
+    const QString page = QString(mail.text).replace(noTag, "&lt;").remove(link);
+    const bool isPage = mail.isHtml && !HasEndlessPictures(mail) && !IsHeavy(page);
     // The colours of such a text are made for white paper.
     Mark(this, "paper", isPage);
     if (isPage)
@@ -118,6 +134,8 @@ void MailText::ShowMail(const ReceivedMail& mail) {
         setPlainText((mail.isHtml ? TextOfPage(page) : QString(mail.text)).replace(PiledMarks(), "\\1"));
 }
 
-QVariant MailText::loadResource(int, const QUrl& name) {
-    return name.scheme() == "cid" ? m_inside.value(name.path()) : QVariant(QByteArray());
+// Nothing but pictures: a style sheet could do what IsHeavy looks for.
+QVariant MailText::loadResource(int type, const QUrl& name) {
+    const bool isPicture = type == QTextDocument::ImageResource && name.scheme() == "cid";
+    return isPicture ? m_inside.value(name.path()) : QVariant(QByteArray());
 }
