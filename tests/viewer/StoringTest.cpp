@@ -540,6 +540,40 @@ TEST_F(Storing, WhatChangesWhileFindingsAreWrittenStaysChanged) {
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{15, 20}));
 }
 
+TEST_F(Storing, AColleaguesFindingThatIsDeletedBetweenTwoFilesStaysDeleted) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    TViewerForm colleague;
+    colleague.ShowStudies({Row(series.studyUid)}, false);
+    ASSERT_TRUE(Until([&] { return colleague.GetActViewer()->HasImage(); }));
+    colleague.Parts().data.measurements.Add(Line(series, 10));
+    colleague.Commands()->Find("Storemeasurements1")->trigger();
+    EXPECT_TRUE(colleague.MayEndProgram());
+    ASSERT_EQ(RowsStored(series), QList{10});
+
+    ASSERT_TRUE(measurements().IsEmpty());
+    bool isDeleted = false;
+    const auto deleteTheirs = [&] {  // as soon as the first of two files has brought it
+        for (const MeasurementStore::Id id : measurements().All())
+            if (!isDeleted && RowsOf({*measurements().At(id)}) == QList{10}) {
+                isDeleted = true;
+                measurements().Remove({id});
+            }
+    };
+    measurements().Add(Line(series, 5));
+    QObject context;
+    QObject::connect(&measurements(), &MeasurementStore::Changed, &context, deleteTheirs,
+                     Qt::QueuedConnection);
+    for (int i = 0; i < 2; ++i) form->Commands()->Find("Storemeasurements1")->trigger();
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(isDeleted);
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+    EXPECT_EQ(RowsStored(series), QList{5});
+}
+
 TEST_F(Storing, FindingsOfADeletedImageAreAskedAboutOnce) {
     Phantom series(Phantom::CT);
     Import(series);

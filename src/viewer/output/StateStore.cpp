@@ -243,8 +243,12 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
         }
         m_parts.created.Add(path, file.study);
         if (file.groups & PRGroup::Measurements) {
-            m_parts.work.FollowStoring(file.seriesUid, file.findings.own, file.state->Measurements());
-            for (StateFile* next : pendingOf(file.seriesUid)) next->findings.stored = file.findings.own;
+            const QList<MeasurementEntry> given = file.findings.own, written = file.state->Measurements();
+            m_parts.work.FollowStoring(file.seriesUid, given, written);
+            for (StateFile* next : pendingOf(file.seriesUid)) {
+                next->findings.stored = given;
+                next->findings.Follow(written);
+            }
         }
         TdcmPRObj* working = m_parts.data.presentations.GetPRObj(file.seriesUid);
         if (!working) continue;
