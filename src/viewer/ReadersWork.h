@@ -54,7 +54,7 @@ public:
     std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
     std::function<QStringList()> StudiesWithNewFindings;
     std::function<void()> StoreFindings;  ///< at once, without a question
-    /// Findings of the series are on their way into its files: until then these tell nothing new.
+    /// The reader's work on the series is on its way into its files: until then these tell nothing new.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}
 

@@ -22,7 +22,7 @@ struct StudyLoader::Answer {
     TPatientMixInfo patient;
     TprivatePRContainer states;
     int scope = -1;
-    QSet<QString> beingStored;  ///< series whose findings were written meanwhile
+    bool isBeingStored = false;  ///< its states were written meanwhile
 };
 
 namespace {
@@ -96,17 +96,17 @@ void StudyLoader::Load(const QString& studyUid) {
 void StudyLoader::read(const QString& studyUid, const QString& reference) {
     const int index = m_studies.IndexOf(studyUid);
     QHash<QString, QString> names;
-    QSet<QString> beingStored;
+    bool isBeingStored = false;
     for (const SeriesDescription& series : m_studies.Series(index)) {
         names.insert(series.uid, series.number + ": " + series.description);
-        if (m_work.AreBeingStored(series.uid)) beingStored << series.uid;
+        isBeingStored |= m_work.AreBeingStored(series.uid);
     }
     const QStringList objects = IsLoaded(studyUid) ? QStringList() : m_studies.Source(index)->StateObjects();
     const auto read = [studyUid, states = m_studies.Source(index)->PresentationStates(), reference, objects,
-                       names, beingStored] {
+                       names, isBeingStored] {
         warnOfOtherMakers(objects, names);
         auto answer = std::make_shared<Answer>();
-        answer->beingStored = beingStored;
+        answer->isBeingStored = isBeingStored;
         answer->patient = patientOf(reference, studyUid);
         answer->states.AddPSFromFiles(states(), answer->scope);
         return answer;
@@ -120,6 +120,7 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_studies.Refresh(m_studies.IndexOf(studyUid));
     const bool hasChanged = m_reading.take(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
+    if (hasChanged && answer.isBeingStored) return Load(studyUid);  // these may be older than what is stored
     if (!hasChanged || !IsLoaded(studyUid)) {
         if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
         const bool hasNewValues = addStates(studyUid, answer);
@@ -173,7 +174,7 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     bool hasNewValues = false;
     for (const SeriesDescription& series : m_studies.Series(m_studies.IndexOf(studyUid))) {
         const TdcmPRObj* stored = answer.states.GetPRObj(series.uid);
-        if (!answer.beingStored.contains(series.uid) && !m_work.AreBeingStored(series.uid))
+        if (!m_work.AreBeingStored(series.uid))
             m_work.Follow(series.uid, stored ? stored->Measurements() : QList<MeasurementEntry>());
         if (!stored) continue;
         TdcmPRObj* working = m_data.presentations.AddPS(series.uid);

@@ -574,6 +574,25 @@ TEST_F(Storing, AColleaguesFindingThatIsDeletedBetweenTwoFilesStaysDeleted) {
     EXPECT_EQ(RowsStored(series), QList{5});
 }
 
+// The study opens again sooner or later, while its file is on the way.
+TEST_F(Storing, WhatIsBeingWrittenIsShownWhenTheStudyOpensAgain) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(700, 150);
+    Store("Storemeasurements1");
+    int width = 300;
+    for (const char* command : {"Storemeasurements1", "StoreWindowOnly1"})
+        for (const int moment : {0, 2, 4, 6, 8, 10, 12}) {
+            view().Display().SetWindow(++width, 150);
+            form->Commands()->Find(command)->trigger();
+            QTest::qWait(moment);
+            Open({Row(series.studyUid)});
+            EXPECT_TRUE(form->MayEndProgram());
+            EXPECT_EQ(view().State().grey.width, width) << command << ' ' << moment;
+        }
+}
+
 TEST_F(Storing, FindingsOfADeletedImageAreAskedAboutOnce) {
     Phantom series(Phantom::CT);
     Import(series);

@@ -59,7 +59,9 @@ StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
     parts.work.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
     parts.work.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
     parts.work.StoreFindings = [this] { StoreFindings(); };
-    parts.work.AreBeingStored = [this](const QString& series) { return !pendingOf(series).isEmpty(); };
+    parts.work.AreBeingStored = [this](const QString& series) {
+        return !pendingOf(series, PRGroup::All).isEmpty();
+    };
     const QString menu = "popupStore";
     parts.commands.AddMenu(menu, "Store presentation in database", {}, true);
     const Entry entries[] = {{{"StoreMeasurementsOnly1"}, "Store Measurements Only", PRGroup::Measurements},
@@ -176,11 +178,11 @@ bool StateStore::waitForFiles() {
     return !m_hasFailed;
 }
 
-QList<StateFile*> StateStore::pendingOf(const QString& seriesUid) const {
+QList<StateFile*> StateStore::pendingOf(const QString& seriesUid, PRGroups groups) const {
     QList<StateFile*> pending;
     for (const std::shared_ptr<Order>& order : m_orders)
         for (StateFile& file : order->files)
-            if (file.seriesUid == seriesUid && file.groups & PRGroup::Measurements) pending << &file;
+            if (file.seriesUid == seriesUid && file.groups & groups) pending << &file;
     return pending;
 }
 

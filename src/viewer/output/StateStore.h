@@ -49,8 +49,8 @@ private:
     void collect(const TStudyInfo& study, SeriesSource& source, PRGroups groups, Order& order);
     void put(const std::shared_ptr<Order>& order);
     bool waitForFiles();
-    /// Files of the series that are not written yet, with the reader's findings.
-    QList<StateFile*> pendingOf(const QString& seriesUid) const;
+    /// Files of the series that are not written yet, with any of these groups.
+    QList<StateFile*> pendingOf(const QString& seriesUid, PRGroups groups = PRGroup::Measurements) const;
     void next();
     void settle(Order& order, const QList<StoredObject>& stored);
     void tell(const Order& order);
