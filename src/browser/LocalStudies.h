@@ -16,7 +16,7 @@ class LocalStudies : public QObject {
 public:
     explicit LocalStudies(const BrowserParts& parts, QObject* parent = nullptr);
 
-    /// Comes before archives' studies are fetched or handed on, which the operations below do by themselves.
+    /// Comes before archives' studies are fetched or handed on; MakeLocal and MakeWhole see to it themselves.
     /// An archive's study can be another patient's than the images that are stored here: its copy without
     /// names, or an emergency patient who has got a name there. `then` follows when nothing is against it,
     /// perhaps after the stored images were renamed; otherwise the user knows why. `leaves`: the house;
@@ -38,9 +38,9 @@ public:
     /// something to see of every study. Asks before stored images become another patient's; studies for which
     /// the answer is no stay where they are. False when nothing begins; the user knows why.
     bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
-    /// For studies of archives that may be fetched, see above: MakeLocal, ...
+    /// MakeLocal for archives' studies that MayFetch has let pass.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
-    /// ... and all that the archives have of them. `then` hears why something is missing, after all has
+    /// Fetches all that archives have of such studies. `then` hears why something is missing, after all has
     /// been tried. A retrieve that is stopped calls nobody.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// The same beside the work, which `begun` goes on with: what comes joins the studies that are shown.
