@@ -1645,6 +1645,24 @@ protected:
         List().TickOnlyRow(List().index(row, 0));
         form->ViewerButtonClick();
     }
+    // An emergency is stored here, and alone in the archive's list, where it has got a name. Returns its
+    // study.
+    QString FindNamedEmergency() {
+        Phantom named(Phantom::CT);
+        named.patientName = "Holm^Ida";
+        named.studyUid.clear();
+        Import("Unbekannt", "1");
+        const auto isStored = [&] {
+            for (const SharedStudy& study : Archive::Instance().Find({.PatientIDs = {"1"}}))
+                named.studyUid = study->StudyInstanceUID;
+            return !named.studyUid.isEmpty();
+        };
+        EXPECT_TRUE(until(isStored));
+        Send(named.write(installation.path("named")), archive->port());
+        Type("edPatientName", "Holm");
+        EXPECT_TRUE(until([&] { return List().Count() == 1; }));
+        return named.studyUid;
+    }
 
     // Of each image, as its file says.
     static QStringList NamesHere(const QString& study) {
@@ -1870,15 +1888,7 @@ TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy)
 // Who clicks again, because a slow folder has not answered yet, is not asked again.
 TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
     ProvideWork(*form);
-    Import("Unbekannt", "1");
-    ASSERT_TRUE(until([&] { return Archive::Instance().Find({.PatientIDs = {"1"}}).size() == 1; }));
-    const TStudyInfo stored = *Archive::Instance().Find({.PatientIDs = {"1"}}).first();
-    Phantom named(Phantom::CT);
-    named.studyUid = stored.StudyInstanceUID;
-    named.patientName = "Holm^Ida";
-    Send(named.write(installation.path("named")), archive->port());
-    Type("edPatientName", "Holm");
-    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    FindNamedEmergency();
     PreparedAnswers answers;
     answers.Press(QMessageBox::Yes).Use([](QDialog& dialog) {
         EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
@@ -1893,16 +1903,8 @@ TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
 // What is used keeps its name: here the viewer goes on showing it.
 TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     ProvideWork(*form);
-    Import("Unbekannt", "1");
-    ASSERT_TRUE(until([&] { return Archive::Instance().Find({.PatientIDs = {"1"}}).size() == 1; }));
-    const TStudyInfo stored = *Archive::Instance().Find({.PatientIDs = {"1"}}).first();
-    Phantom named(Phantom::CT);
-    named.studyUid = stored.StudyInstanceUID;
-    named.patientName = "Holm^Ida";
-    Send(named.write(installation.path("named")), archive->port());
-    Type("edPatientName", "Holm");
-    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
-    const auto use = Archive::Instance().Use(stored.StudyInstanceUID, "burnt");
+    const QString study = FindNamedEmergency();
+    const auto use = Archive::Instance().Use(study, "burnt");
     Import("Berg^Maja", "2");
     viewer->ShowStudies({*Archive::Instance().Find({.PatientIDs = {"2"}}).first()}, false);
     PreparedAnswers answers;
@@ -1912,7 +1914,7 @@ TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     EXPECT_EQ(Opened(), QStringList("Berg, Maja")) << "nothing takes its place";
     EXPECT_TRUE(answers.Asked()[1].contains("in use")) << answers.Asked()[1].toStdString();
     EXPECT_EQ(TDcmNetThreadHandler::Instance().Count(), 0);
-    EXPECT_EQ(NamesHere(stored.StudyInstanceUID), QStringList({"Unbekannt", "Unbekannt"}));
+    EXPECT_EQ(NamesHere(study), QStringList({"Unbekannt", "Unbekannt"}));
 }
 
 TEST_F(BrowserWithServer, AStudyIsCorrectedOnceItsRestHasCome) {
