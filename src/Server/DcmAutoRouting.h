@@ -35,9 +35,8 @@ public:
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
     /// Whether what an association brings is sent on.
     bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
-    /// After each stored object: RoutedFile::Link of what was received. `wasStored`: the server had it
-    /// before.
-    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool wasStored);
+    /// After each stored object: RoutedFile::Link of what was received.
+    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
     /// When the association has ended: its files may go.
     bool AssociationFinished(uint32_t id);
 

@@ -48,9 +48,9 @@ void DcmRoutingProcess::TellWhatIsLeft() const {
 bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     const std::lock_guard lock(m_mutex);
     if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
-    const bool isTaken = m_nodes.HasTaken(m_destination, file, m_rule.filteraet);
-    if (isTaken || m_nodes.HasTakenCopy(m_destination, file)) {
-        ++m_leftOut[isTaken ? "taken within the last hour" : "copies that were made for this node"];
+    const bool hasEnough = m_nodes.HasEnough(m_destination, file);
+    if (hasEnough || m_nodes.HasTakenCopy(m_destination, file)) {
+        ++m_leftOut[hasEnough ? "taken ten times lately" : "copies that were made for this node"];
         return false;
     }
     m_status = eRoutingCollecting;
@@ -176,7 +176,6 @@ bool DcmRoutingProcess::send() {
         if (file.sopClass.empty()) {
             RoutedFile read = RoutedFile::Read(file.path);
             read.link = file.link;
-            read.wasStored = file.wasStored;
             file = read;
         }
         if (!file.problem.empty())
@@ -186,7 +185,7 @@ bool DcmRoutingProcess::send() {
     std::vector<RoutedFile> notTaken;
     const auto settled = [&](const RoutedFile& file, bool isTaken) {
         if (isTaken)
-            m_nodes.SetTaken(m_destination, file, rule.filteraet);
+            m_nodes.SetTaken(m_destination, file);
         else
             notTaken.push_back(file);
         const std::lock_guard lock(m_mutex);

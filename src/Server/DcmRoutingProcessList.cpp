@@ -54,15 +54,13 @@ bool DcmRoutingProcessList::AssociationIsRegistered(uint32_t id) const {
     return false;
 }
 
-bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link,
-                                    bool wasStored) {
+bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link) {
     if (!QFileInfo(QString::fromStdString(*link)).isFile()) {
         SCU_LOG(ERROR, id, "Cannot add file '" << *link << "' (file not found or access denied)");
         return false;
     }
     RoutedFile file = RoutedFile::Read(*link);
     file.link = link;
-    file.wasStored = wasStored;
     bool isAdded = false;
     for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
     return isAdded;

@@ -20,7 +20,7 @@ public:
     /// False when the association has no process that takes files.
     bool AssociationIsRegistered(uint32_t id) const;
     /// False when none of its processes wants the file.
-    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool wasStored);
+    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
     /// The association's processes may send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
 

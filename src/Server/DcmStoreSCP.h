@@ -37,7 +37,6 @@ public:
         FileStructure::Result structure;          ///< of what was received
         bool isReformed = false;                  ///< while it was received: it has the wanted form
         bool isInOtherSeries = false;             ///< than the one that the sender has named
-        bool wasStored = false;                   ///< nothing of it is new
         int corrections = 0;                      ///< that have come while it was stored
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;

@@ -26,7 +26,6 @@ struct RoutedFile {
     std::string sentInstance;               ///< the UID that the node knows it by
     std::string study;                      ///< its UID
     uint16_t bitsStored = 0;                ///< 0: unknown, or no image
-    bool wasStored = false;                 ///< the server had it before it came this time
     std::string problem;                    ///< why it could not be read
 
     /// Reads all but the large values.

@@ -13,30 +13,24 @@
 /// server's end. Two servers that forward to each other would otherwise never end.
 class KnownNodes {
 public:
-    /// `sender`: who brought the object here.
-    void SetTaken(const std::string& node, const RoutedFile& file, const std::string& sender) {
+    void SetTaken(const std::string& node, const RoutedFile& file) {
         const std::lock_guard lock(m_mutex);
-        const Entry object{node, file.sopInstance};
-        const bool isRepeat = file.wasStored && m_taken.Has(object);
-        m_taken.Add(object, isRepeat ? std::string() : sender);
+        m_taken.Add({node, file.sopInstance});
         m_sent.Add({node, file.sentInstance});
     }
-    /// Whether the node has taken this object within the last hour, and needs it no more. Whoever brought it
-    /// first may repeat it once: a device does so when the node has lost it. More often could be a ring of
-    /// servers.
-    bool HasTaken(const std::string& node, const RoutedFile& file, const std::string& sender) const {
+    /// Whether the node has taken this object ten times without an hour's pause: no device sends it so often.
+    bool HasEnough(const std::string& node, const RoutedFile& file) const {
         const std::lock_guard lock(m_mutex);
-        const Entry object{node, file.sopInstance};
-        return file.wasStored && m_taken.Has(object) && m_taken.SenderOf(object) != sender;
+        return m_taken.Count({node, file.sopInstance}) >= 10;
     }
     /// Whether the node has got this copy from here within the last hour, under the UID that it was given for
     /// that, or what it is a copy of: it has come back from there, and never was here before.
     bool HasTakenCopy(const std::string& node, const RoutedFile& file) const {
         const std::lock_guard lock(m_mutex);
         const Entry copy{node, file.sopInstance};
-        return (m_sent.Has(copy) && !m_taken.Has(copy)) ||
+        return (m_sent.Count(copy) > 0 && m_taken.Count(copy) == 0) ||
                std::ranges::any_of(file.predecessors, [&](const std::string& uid) {
-                   return m_sent.Has({node, uid});
+                   return m_sent.Count({node, uid}) > 0;
                });
     }
 
@@ -49,29 +43,30 @@ public:
 private:
     using Entry = std::pair<std::string, std::string>;
 
+    /// Counts entries, and forgets each when it has not come for an hour.
     class LastHour {
     public:
-        void Add(const Entry& entry, const std::string& sender = {}) {
+        void Add(const Entry& entry) {
             const Clock::time_point now = Clock::now();
             if (now > m_nextCleaning) {
                 std::erase_if(m_known, [&](const auto& known) { return now - known.second.time > memory; });
                 m_nextCleaning = now + memory / 10;
             }
-            m_known[entry] = {now, sender};
+            m_known[entry] = {now, Count(entry) + 1};
         }
-        bool Has(const Entry& entry) const {
+        int Count(const Entry& entry) const {
             const auto known = m_known.find(entry);
-            return known != m_known.end() && Clock::now() - known->second.time <= memory;
+            return known != m_known.end() && Clock::now() - known->second.time <= memory ? known->second.count
+                                                                                         : 0;
         }
-        const std::string& SenderOf(const Entry& entry) const { return m_known.at(entry).sender; }
 
     private:
         using Clock = std::chrono::steady_clock;
         static constexpr std::chrono::minutes memory{60};
 
         struct Known {
-            Clock::time_point time;
-            std::string sender;
+            Clock::time_point time;  ///< of the last one
+            int count;
         };
         std::map<Entry, Known> m_known;
         Clock::time_point m_nextCleaning;

@@ -225,8 +225,7 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
         SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
         return result;
     }
-    if (data.link && !data.fileName.empty())
-        DcmAutoRouting::GetInstance()->AddFile(id, data.link, data.wasStored);
+    if (data.link && !data.fileName.empty()) DcmAutoRouting::GetInstance()->AddFile(id, data.link);
     return result;
 }
 

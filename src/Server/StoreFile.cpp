@@ -370,7 +370,6 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     const FilesInWork::Claim claim(m_filesInWork, data.fileName);
     const bool exists = QFileInfo(fileName(data.fileName)).isFile();
     const bool isNew = !exists || replacesStoredFile(data, file);
-    data.wasStored = !isNew;
     const Server::DcmDatabase::OnItsWay onItsWay = m_database->Expect(data.fileName, exists && isNew);
     std::optional<FormerFile> former;
     if (isNew) {

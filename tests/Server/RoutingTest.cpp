@@ -352,42 +352,24 @@ TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {
     }
 }
 
-// Two servers that forward to each other would never end.
-TEST_F(RoutingTest, WhatComesBackFromANodeIsNotSentThereAgain) {
+// Devices repeat their test images at will. Two servers that forward to each other would never end.
+TEST_F(RoutingTest, NodesGetTheSameObjectTenTimes) {
     const StoragePeer peer({ctImage}, {explicitLittle});
     const QuorinProcess server([&](DcmConfiguration& c) {
         route(c, peer.port());
         c.routing.AddRule("NODE2", "NODE2", "localhost", uint16_t(peer.port()), EXS_LittleEndianExplicit);
     });
-    const QStringList files = series(3);
-    ASSERT_EQ(server.send(files.first(2), m_fromCt1), 0);
-    ASSERT_TRUE(isRouted(server, 1));
-    ASSERT_EQ(server.send(files, {"-aet", "NODE2"}), 0);
-    ASSERT_TRUE(isRouted(server, 2));
-    const auto objects = peer.waitForObjects(3);
-    ASSERT_EQ(objects.size(), 3u);
-    EXPECT_EQ(objects[2].sopInstance, value(files[2], DCM_SOPInstanceUID));
-}
-
-// The node may have lost it. More often than once could be a ring of servers that send under one title.
-TEST_F(RoutingTest, WhatADeviceSendsAgainIsForwardedOnceMore) {
-    const StoragePeer peer({ctImage}, {explicitLittle});
-    const QuorinProcess server([&](DcmConfiguration& c) {
-        route(c, peer.port());
-        c.autorouting.logging.loglevel = DcmConfiguration::Logging().loglevel;
-    });
     const QStringList files = series(2);
-    for (const size_t arrived : {2, 4, 4}) {
-        ASSERT_EQ(server.send(files, m_fromCt1), 0);
-        ASSERT_EQ(peer.waitForObjects(arrived).size(), arrived);
-        // The last answer may still be on its way.
-        ASSERT_TRUE(happens([] { return WaitingCopies::All().isEmpty(); }));
-    }
-    EXPECT_TRUE(happens([&] {
-        return routingLog(server).contains(
-            QString("2 files are not sent to NODE2@localhost:%1 again: taken within the last hour")
-                .arg(peer.port()));
-    }));
+    constexpr int times = 10;
+    for (int i = 0; i < times; ++i)
+        ASSERT_EQ(server.send(files.first(1), {"-aet", i % 2 ? "NODE2" : "CT1"}), 0);
+    ASSERT_TRUE(isRouted(server, times));
+    EXPECT_EQ(peer.waitForObjects(times).size(), size_t(times));
+    for (const char* sender : {"CT1", "NODE2"}) ASSERT_EQ(server.send(files, {"-aet", sender}), 0);
+    ASSERT_TRUE(isRouted(server, times + 2));
+    const auto objects = peer.waitForObjects(times + 2);
+    ASSERT_EQ(objects.size(), size_t(times + 2));
+    for (int i : {times, times + 1}) EXPECT_EQ(objects[i].sopInstance, value(files[1], DCM_SOPInstanceUID));
 }
 
 // A place for each waiting association would soon leave none for those who send.
