@@ -424,7 +424,8 @@ QStringList Archive::UsesOf(const QString& studyUid) const {
 
 QStringList Archive::DeletionWaitsFor(const QString& studyUid) const {
     QStringList uses = UsesOf(studyUid);
-    if (m_database && ReceivedStudies::IsArriving(Box(), studyUid)) uses << "received";
+    constexpr std::chrono::seconds pause(5);  // slices follow each other faster
+    if (m_database && ReceivedStudies::IsArriving(Box(), studyUid, pause)) uses << "received";
     return uses;
 }
 

@@ -83,7 +83,7 @@ public:
     [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
     /// For what it is used now; "elsewhere" in another program; empty when it is free.
     QStringList UsesOf(const QString& studyUid) const;
-    /// The same for who wants to delete: also "received", until a minute after its last image.
+    /// The same for who wants to delete: also "received", until some seconds after its last image.
     QStringList DeletionWaitsFor(const QString& studyUid) const;
 
     /// Series of several echoes, phases or stacks are shown as several.

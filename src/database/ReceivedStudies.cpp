@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::chrono::seconds pauseOfDevices(60);  // between two images
-
 void setTime(const QString& note, std::filesystem::file_time_type time) {
     std::error_code isNoMatter;
     std::filesystem::last_write_time(note.toStdString(), time, isNoMatter);
@@ -25,14 +23,13 @@ QString folderIn(const ImageBox& box) {
 
 }  // namespace
 
-bool ReceivedStudies::IsArriving(const ImageBox& box, const QString& study) {
+bool ReceivedStudies::IsArriving(const ImageBox& box, const QString& study, std::chrono::seconds pause) {
     const QFileInfo note(folderIn(box) + study);
-    return note.isFile() &&
-           qAbs(note.lastModified().secsTo(QDateTime::currentDateTime())) < pauseOfDevices.count();
+    return note.isFile() && qAbs(note.lastModified().secsTo(QDateTime::currentDateTime())) < pause.count();
 }
 
 void ReceivedStudies::EndArrival(const ImageBox& box, const QString& study) {
-    setTime(folderIn(box) + study, std::filesystem::file_time_type::clock::now() - pauseOfDevices);
+    setTime(folderIn(box) + study, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
 }
 
 ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(folderIn(box)) {

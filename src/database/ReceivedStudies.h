@@ -2,6 +2,7 @@
 
 #include <QSet>
 #include <QStringList>
+#include <chrono>
 #include <mutex>
 
 #include "database/ImageBox.h"
@@ -14,9 +15,10 @@ class ReceivedStudies {
 public:
     explicit ReceivedStudies(const ImageBox& box);
 
-    /// Whether the server has got an image of the study within the last minute: what follows would make a
-    /// deleted one anew, in part.
-    static bool IsArriving(const ImageBox& box, const QString& study);
+    /// Whether the server has got an image of the study within this time. Some devices pause for nearly a
+    /// minute.
+    static bool IsArriving(const ImageBox& box, const QString& study,
+                           std::chrono::seconds pause = std::chrono::minutes(1));
 
     /// Whoever has fetched the study knows that nothing follows.
     static void EndArrival(const ImageBox& box, const QString& study);

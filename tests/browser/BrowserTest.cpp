@@ -1042,6 +1042,11 @@ TEST_F(Browser, DeletesNothingThatIsUsedOrReceivedMeanwhile) {
     EXPECT_TRUE(until([&] { return answers.Asked().size() == 3; }));
     EXPECT_TRUE(answers.Details().first().contains("received"));
     EXPECT_TRUE(answers.Details().last().contains("Patient1"));
+
+    QFile note(Archive::Instance().Box().folder() + ".received/" + arriving);
+    ASSERT_TRUE(note.open(QIODevice::ReadWrite));
+    note.setFileTime(QDateTime::currentDateTime().addSecs(-6), QFileDevice::FileModificationTime);
+    EXPECT_EQ(Archive::Instance().DeletionWaitsFor(arriving), QStringList()) << "the device has sent all";
 }
 
 TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
