@@ -222,11 +222,7 @@ void LocalStudies::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
 void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     const auto ask = [this, then](const TArrStudyInfo& local, const QStringList& problems) {
         InTurn([this, then, local, problems] {
-            QStringList untold = problems;
-            untold.removeIf([this](const QString& problem) { return !m_accepted[problem].hasExpired(); });
-            if (!MissingImages::mayGoOn(m_parts.window, local, untold)) return;
-            for (const QString& problem : std::as_const(untold)) m_accepted[problem] = QDeadlineTimer(lately);
-            then(local);
+            if (MissingImages::mayGoOn(m_parts.window, local, problems)) then(local);
         });
     };
     if (m_parts.pages->Page() == BrowserPage::Filesystem)
@@ -432,11 +428,15 @@ void LocalStudies::FetchRest(const TArrStudyInfo& studies) {
 void LocalStudies::FetchAll(const TArrStudyInfo& studies,
                             const std::function<void(const QStringList& problems)>& then) {
     TArrStudyInfo here = asArchivesKnow(studies);
-    here.removeIf([](const TStudyInfo& row) { return !row.Local; });
+    here.removeIf([this](const TStudyInfo& row) {
+        return !row.Local || (!row.Partial && !m_silent.value(row.Server).hasExpired());
+    });
     const auto fetch = [this, studies, then](const MissingStudies& missing) {
         if (m_questions.children().isEmpty()) m_parts.progress->EndBeside();
+        for (const QString& archive : missing.givenUp) m_silent[archive] = QDeadlineTimer(lately);
         QStringList problems;
-        for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
+        if (!MissingImages::describe(studies).isEmpty())  // of a complete study nothing is missed
+            for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
         const TArrStudyInfo rows = notHere(studies) + missing.rows;
         if (rows.isEmpty()) return then(problems);
         m_parts.server->Ensure([this, rows, problems, then](bool running) {

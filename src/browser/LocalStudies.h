@@ -32,7 +32,7 @@ public:
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, const Then& then);
     /// The same for studies that leave this computer or are corrected: what their archives have more of them
-    /// comes first, and when images are missing in the end the user is asked.
+    /// comes first, and when images are known to be missing in the end the user is asked.
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
     /// something to see of every study. Asks before stored images become another patient's; studies for which
@@ -41,7 +41,8 @@ public:
     /// MakeLocal for archives' studies that MayFetch has let pass.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     /// Fetches all that archives have of such studies. `then` hears why something is missing, after all has
-    /// been tried. A retrieve that is stopped calls nobody.
+    /// been tried; nothing when a complete study's archive does not answer. A retrieve that is stopped calls
+    /// nobody.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// The same beside the work, which `begun` goes on with: what comes joins the studies that are shown.
     /// Without the storage server nothing begins when a study is not here; the user is told. `joined`: the
@@ -86,8 +87,9 @@ private:
     QHash<int, Ended> m_afterRetrieve;  ///< by the job's number
     /// Studies whose rest did not come: for a while openings do not ask for it again.
     QHash<QString, QDeadlineTimer> m_failed;
-    /// Why images may be missing, and the user went on: for a while this alone is not asked again.
-    QHash<QString, QDeadlineTimer> m_accepted;
+    /// Archives that were waited for in vain: for a while nobody waits for them again before a complete
+    /// study leaves.
+    QHash<QString, QDeadlineTimer> m_silent;
     QHash<QString, QString> m_joined;      ///< see TDCMNetThrdClass::Joined
     QObject m_questions;                   ///< to archives, before studies leave: its children
     QList<std::function<void()>> m_steps;  ///< the first one runs

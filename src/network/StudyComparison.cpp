@@ -98,6 +98,7 @@ private:
             if (!question->request.IsRunning() || question->client->SilentFor() < patience) continue;
             question->request.Cancel();
             m_found.silent << question->client->NodeDescription() + ": The connection was not made in time";
+            m_found.givenUp << question->client->ServerAlias;
             --m_waiting;
         }
         if (m_waiting == 0) End();

@@ -28,7 +28,8 @@ QMap<QString, int> NumbersOfImages(const QList<TSeriesInfo>& series);
 /// Which of these rows, each from the archive that it names, have images that are not here.
 struct MissingStudies {
     TArrStudyInfo rows;
-    QStringList silent;  ///< archives that have not answered, each with the reason
+    QStringList silent;   ///< archives that have not answered, each with the reason
+    QStringList givenUp;  ///< those of them that have let all the time pass: their names
 };
 /// Asks the archives beside the UI thread, and gives one up that is silent for some seconds. `then` is called
 /// once, later, unless the owner has gone or the answer was deleted.

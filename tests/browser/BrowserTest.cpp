@@ -1608,15 +1608,21 @@ TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
                                        [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
     EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
 
-    // That an archive is off is asked about once, not with each study.
-    left.clear();
-    PreparedAnswers answers;
-    answers.Press(QMessageBox::Yes);
-    for (const TStudyInfo& study : studies("Off"))
-        form->Parts().local->MakeWhole({study},
-                                       [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
-    EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
-    EXPECT_EQ(answers.Asked().size(), 1);
+    // Nothing is known to be missing of them. An archive that accepts and says nothing is waited for once.
+    AnsweringPeer silent;
+    silent.setAnswers({{"SeriesInstanceUID=1.2.3"}});
+    silent.setPause(300'000);
+    AddNode("Silent", silent.port());
+    const PreparedAnswers answers;
+    for (const char* archive : {"Off", "Silent"})
+        for (const TStudyInfo& study : studies(archive)) {
+            left.clear();
+            form->Parts().local->MakeWhole({study},
+                                           [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
+            EXPECT_TRUE(until([&] { return left == QStringList(study.PatientName); })) << archive;
+        }
+    EXPECT_EQ(answers.Asked(), QStringList());
+    EXPECT_EQ(silent.requests(), 1);
 }
 
 // An archive on one side, the storage server of this installation on the other.

@@ -37,14 +37,9 @@ int MissingImages::expected(const QString& studyUid) {
 bool MissingImages::mayGoOn(QWidget* window, const TArrStudyInfo& studies, const QStringList& problems) {
     const QStringList lines = describe(studies);
     if (lines.isEmpty() && problems.isEmpty()) return true;
-    const QString text =
-        lines.isEmpty()
-            ? TNyLocalize::Localize(
-                  "HandOnUnknown",
-                  "Perhaps images are missing. Do you want to go on with those that are here?")
-            : TNyLocalize::Localize("HandOnPart",
-                                    "Images are missing. Do you want to go on with those that are here?");
-    return ShowMessage(window, {.text = text,
+    return ShowMessage(window, {.text = TNyLocalize::Localize("HandOnPart",
+                                                              "Images are missing. Do you want to go on with "
+                                                              "those that are here?"),
                                 .details = (lines + problems).join('\n'),
                                 .type = QMessageBox::Warning,
                                 .buttons = QMessageBox::Yes | QMessageBox::No,
