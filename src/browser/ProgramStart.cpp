@@ -10,7 +10,6 @@
 #include <QTimer>
 #include <QWindow>
 
-#include "browser/ScreenLoss.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/calls/OutsideCalls.h"
@@ -188,32 +187,32 @@ void ProgramStart::MakeWindows() {
         m_isClosed = true;
         QCoreApplication::exit();
     });
-    // The desktop's log-out: what would be lost is asked about while that can still be answered.
+    // The desktop's log-out: running work is asked about while that can still be answered.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_browser.get(),
                      [this](QSessionManager& session) {
-                         if (m_isClosed) return;
-                         if (!session.allowsInteraction()) return m_viewer->StoreFindings();
-                         if (!m_browser->close()) session.cancel();
+                         if (m_isClosed || !session.allowsInteraction()) return;
+                         if (m_browser->MayStopWork())
+                             m_browser->EndWithoutQuestions();
+                         else
+                             session.cancel();
                          session.release();
                      });
     m_signals = std::make_unique<QuitSignals>([this] { EndForSystem(); });
-    m_screenLoss = std::make_unique<ScreenLoss>([this] { m_viewer->StoreFindings(); });
     m_unanswered.setInterval(20s);
     QObject::connect(&m_unanswered, &QTimer::timeout, m_browser.get(), [this] {
         if (!m_browser->IsWorking()) m_browser->EndWithoutQuestions();
     });
 }
 
-// The screen may go at this very moment, and perhaps nobody is there: findings are stored before anything is
-// asked, and the text of a report is kept anyway. Then the program closes like by a click, with its other
-// questions; the system does not wait for ever.
+// Findings and reports that are not stored lie in the user's drafts, and the next start has them: only work
+// that would be cut off is asked about. The system does not wait for ever.
 void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
-    m_viewer->StoreFindings();
     m_unanswered.start();
     const bool works = m_browser->IsWorking();  // then nobody has refused the end: it only has to wait
-    if (m_browser->close() || works) return;
+    if (m_browser->MayStopWork()) return m_browser->EndWithoutQuestions();
+    if (works) return;
     m_unanswered.stop();
     m_isEndedBySystem = m_isClosed;
 }
@@ -312,7 +311,6 @@ void ProgramStart::End() {
     m_isReading = false;
     m_unanswered.stop();
     m_signals.reset();
-    m_screenLoss.reset();
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();

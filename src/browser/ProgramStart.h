@@ -10,7 +10,6 @@
 class InstanceLock;
 class OutsideCalls;
 class QuitSignals;
-class ScreenLoss;
 class TLogForm;
 class TOrvHisRisInterface;
 class TSplashScreen;
@@ -57,7 +56,6 @@ private:
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
-    std::unique_ptr<ScreenLoss> m_screenLoss;
     QTimer m_unanswered;  ///< since the system has asked the program to end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;

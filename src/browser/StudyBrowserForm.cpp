@@ -74,6 +74,14 @@ void giveTabsRoom(BrowserPages& pages) {
     pages.setMaximumWidth(std::max(leftWidth, needed));
 }
 
+QList<TDcmNetThreadHandler::Job> sendingJobs() {
+    const auto& queue = TDcmNetThreadHandler::Instance();
+    QList<TDcmNetThreadHandler::Job> jobs;
+    for (int i = 0; i < queue.Count(); ++i)
+        if (!queue.At(i)->IsRetrieveThread()) jobs << queue.At(i);
+    return jobs;
+}
+
 }  // namespace
 
 TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
@@ -558,35 +566,30 @@ bool TStudyBrowserForm::IsWorking() const {
            std::any_of(m_workers.begin(), m_workers.end(), [](const auto& worker) { return worker(); });
 }
 
-bool TStudyBrowserForm::FormCloseQuery() {
+bool TStudyBrowserForm::MayStopWork() {
     if (IsWorking()) {
         ShowMessage(this,
                     {.text = BrowserText(BrowserMessage::JobMustNotStop), .type = QMessageBox::Warning});
         return false;
     }
-    const auto sends = [] {
-        const auto& queue = TDcmNetThreadHandler::Instance();
-        QList<TDcmNetThreadHandler::Job> jobs;
-        for (int i = 0; i < queue.Count(); ++i)
-            if (!queue.At(i)->IsRetrieveThread()) jobs << queue.At(i);
-        return jobs;
-    };
-    const auto mayStop = [this] {
-        return ShowMessage(this, {.text = BrowserText(BrowserMessage::StillSending),
-                                  .type = QMessageBox::Question,
-                                  .buttons = QMessageBox::Yes | QMessageBox::No,
-                                  .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
-    };
-    const auto before = sends();
-    if (!before.isEmpty() && !mayStop()) return false;
+    return sendingJobs().isEmpty() ||
+           ShowMessage(this, {.text = BrowserText(BrowserMessage::StillSending),
+                              .type = QMessageBox::Question,
+                              .buttons = QMessageBox::Yes | QMessageBox::No,
+                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+}
+
+bool TStudyBrowserForm::FormCloseQuery() {
+    const auto before = sendingJobs();
+    if (!MayStopWork()) return false;
     if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
     if (!ViewerIsShowing()) return true;
     if (!m_parts.viewer->close()) return false;
     // The viewer sends what was made in it when it closes.
-    const auto now = sends();
+    const auto now = sendingJobs();
     const bool hasBegun =
         std::any_of(now.begin(), now.end(), [&](const auto& job) { return !before.contains(job); });
-    return !hasBegun || mayStop();
+    return !hasBegun || MayStopWork();
 }
 
 void TStudyBrowserForm::closeEvent(QCloseEvent* event) {

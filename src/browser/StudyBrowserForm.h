@@ -56,10 +56,12 @@ public:
     void StartPages();
     /// From now on the server is watched.
     void StartWatching();
-    /// When the system ends the program and nobody answers. A click on the window's corner asks first.
+    /// When the system ends the program. A click on the window's corner asks first.
     void EndWithoutQuestions();
     /// Something is under way that must not be interrupted.
     bool IsWorking() const;
+    /// Refuses while something IsWorking, and asks whether sending may stop.
+    bool MayStopWork();
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }
     QWidget* ToolBar() const;

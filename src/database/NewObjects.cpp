@@ -86,15 +86,6 @@ void StoreNewObjects(QObject* owner, const QList<ObjectWriter>& writers,
         });
 }
 
-QList<StoredObject> StoreNewObjectsNow(const QList<ObjectWriter>& writers) {
-    try {
-        return enter(writeAll(writers, TConfig::GetInstance()->GetInfo()->ConverterDir(),
-                              {Archive::Instance().Box().folder(), false, true}));
-    } catch (...) {
-        return QList<StoredObject>(writers.size(), {{}, LogCaught(source)});
-    }
-}
-
 void StoreNewObject(QObject* owner, const ObjectWriter& write, std::function<void(const StoredObject&)> then,
                     const PlacingOptions& options) {
     StoreNewObjects(

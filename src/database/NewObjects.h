@@ -28,5 +28,3 @@ void StoreNewObject(QObject* owner, const ObjectWriter& write, std::function<voi
 void StoreNewObjects(QObject* owner, const QList<ObjectWriter>& writers,
                      std::function<void(const QList<StoredObject>&)> then,
                      const PlacingOptions& options = {{}, false, true});
-/// The same at once, in the UI thread: for an end of the program that waits for no event loop.
-QList<StoredObject> StoreNewObjectsNow(const QList<ObjectWriter>& writers);

@@ -32,6 +32,7 @@ public:
 class ReadersWork : public QObject {
 public:
     ReadersWork(const StudyModel& studies, ReadingData& data);
+    ~ReadersWork() override { Write(); }
 
     /// By series, as they are at this moment: those of the open studies, and all that are not stored.
     const QHash<QString, Findings>& Now();
@@ -53,7 +54,6 @@ public:
     std::function<bool()> MayEndProgram;                          ///< asks about them
     std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
     std::function<QStringList()> StudiesWithNewFindings;
-    std::function<void()> StoreFindings;  ///< at once, without a question
     /// The reader's work on the series is on its way into its files: until then these tell nothing new.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}

@@ -277,10 +277,6 @@ void TViewerForm::DiscardFindings(const QStringList& seriesUids) {
     m_d->work.Discard(seriesUids);
 }
 
-void TViewerForm::StoreFindings() {
-    m_d->work.StoreFindings();
-}
-
 bool TViewerForm::HoldsStudies() const {
     return m_d->work.Unfinished->IsThere();
 }

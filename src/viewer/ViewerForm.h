@@ -47,7 +47,6 @@ public:
     /// The series have been deleted: what was measured on them does not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
     /// Stores findings that no file has, at once and without a question: the screen may go at any moment.
-    void StoreFindings();
     /// A report of them is being written.
     bool HoldsStudies() const;
     /// Takes all studies off the screen; the window stays.

@@ -10,7 +10,6 @@
 #include <QProcess>
 #include <QTest>
 
-#include "browser/ScreenLoss.h"
 #include "core/Files.h"
 #include "core/Texts.h"
 #include "network/ServerCtrl.h"
@@ -75,7 +74,7 @@ TEST_F(ViewerProgram, TwoStartsAtOnceGiveOneWindowAndLoseNoRequest) {
     EXPECT_TRUE(relay->waitForFinished());
     EXPECT_TRUE(WasCalledWith("/acc three"));
 
-    // The system asks it to end: no questions, and everything is saved.
+    // The system asks it to end: no questions, and its settings are saved.
     viewer.terminate();
     EXPECT_TRUE(viewer.waitForFinished());
     EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
@@ -94,18 +93,4 @@ TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     EXPECT_TRUE(viewer->waitForFinished(60000));
     EXPECT_EQ(viewer->exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(viewer->exitCode(), 0);
-}
-
-TEST(ScreenLoss, IsHeardOnceBeforeQtEndsTheProgram) {
-    int heard = 0;
-    const auto say = [] { qWarning("The X11 connection broke (error %d). Did the X11 server die?", 1); };
-    {
-        const ScreenLoss loss([&] { ++heard; });
-        qWarning("The printer is slow");
-        EXPECT_EQ(heard, 0);
-        say();
-        say();
-    }
-    say();
-    EXPECT_EQ(heard, 1);
 }

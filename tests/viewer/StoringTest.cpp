@@ -62,7 +62,8 @@ protected:
         return rows;
     }
     QList<int> RowsStored(const Phantom& series) {
-        return RowsOf(TdcmPRObj(StatesOf(series).value(0)).Measurements());
+        const QStringList states = StatesOf(series);
+        return RowsOf(TdcmPRObj(states.value(states.size() - 1)).Measurements());
     }
     // One of each kind, as a reader would draw it.
     void MeasureEverything() {
@@ -369,18 +370,9 @@ TEST_F(Storing, FindingsOnImagesThatNobodyLooksAtStayStored) {
     form->close();
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_EQ(answers.Asked().size(), 1) << "nothing has changed";
-
-    // The system ends the program: there may be no time for a question, nor for an event loop.
-    Restart(series);
-    write(2);
-    form->StoreFindings();
-    Restart(series);
-    EXPECT_EQ(measurements().All().size(), 3);
-    EXPECT_TRUE(form->MayEndProgram());
-    EXPECT_EQ(answers.Asked().size(), 1);
 }
 
-TEST_F(Storing, FindingsOutliveAProgramThatCannotEnd) {
+TEST_F(Storing, TheSystemsEndStoresNothingAndLosesNoFindings) {
     Phantom series(Phantom::CT);
     Import(series);
     Open({Row(series.studyUid)});
@@ -388,29 +380,40 @@ TEST_F(Storing, FindingsOutliveAProgramThatCannotEnd) {
     Store("Storemeasurements1");
     measurements().Remove({measurements().All().first()});
     measurements().Add(Line(series, 15, 2));
-    const QString draft = Drafts::fileOf(series.seriesUid, "findings");
-    ASSERT_TRUE(Until([&] { return QFile::exists(draft); }));
-    // The system ends the program, and nothing can be written.
-    const QString work = QDir::cleanPath(TConfig::GetInstance()->GetInfo()->ConverterDir());
-    QDir(work).removeRecursively();
-    QFile inTheWay(work);
-    ASSERT_TRUE(inTheWay.open(QFile::WriteOnly));
-    inTheWay.close();
-    form->StoreFindings();
-    inTheWay.remove();
+    view().Display().SetImageFlipRight(true);
+    MakeWindow();  // without MayEndProgram
 
-    MakeWindow();
+    EXPECT_EQ(RowsStored(series), (QList{5, 10}));
     PreparedAnswers answers;
     answers.Press(QMessageBox::Cancel);
     EXPECT_FALSE(form->MayEndProgram()) << "its study need not be open";
     Open({Row(series.studyUid)});
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15}));
     EXPECT_EQ(measurements().Entries().last().points, Line(series, 15).points) << "between pixels";
+    EXPECT_FALSE(view().State().flipRight);
     answers.Press(QMessageBox::No);
     EXPECT_TRUE(form->MayEndProgram());
-    EXPECT_FALSE(QFile::exists(draft));
+    EXPECT_FALSE(QFile::exists(Drafts::fileOf(series.seriesUid, "findings")));
     Restart(series);
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{5, 10}));
+}
+
+TEST_F(Storing, TheQuestionAtTheEndStoresFindingsAlone) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetWindow(700, 150);
+    Store("Storemeasurements1");
+    measurements().Add(Line(series, 5));
+    view().Display().SetWindow(300, 70);
+    view().Display().SetImageFlipRight(true);
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    Restart(series);
+    EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
+    EXPECT_EQ(view().State().grey.width, 700);
+    EXPECT_FALSE(view().State().flipRight);
 }
 
 // A correction, a merge and a division of studies all do this.
@@ -419,7 +422,6 @@ TEST_F(Storing, FindingsFollowTheirSeriesIntoAnotherStudy) {
     Import(series);
     Open({Row(series.studyUid)});
     measurements().Add(Line(series, 5));
-    view().Display().SetWindow(300, 70);
     form->close();
     ASSERT_TRUE(Archive::Instance().Delete(series.studyUid));
     series.studyUid += ".7";
@@ -435,7 +437,6 @@ TEST_F(Storing, FindingsFollowTheirSeriesIntoAnotherStudy) {
     EXPECT_EQ(TdcmHdrObj(StatesOf(series).first()).ReadTagValue(Tag::PatientName), series.patientName);
     Restart(series);
     EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
-    EXPECT_EQ(view().State().grey.width, 300);
 }
 
 TEST_F(Storing, NothingOfADeletedStudyComesBackWithItsImages) {

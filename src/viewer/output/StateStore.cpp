@@ -58,7 +58,6 @@ StateStore::StateStore(const ViewerParts& parts) : m_parts(parts) {
     parts.work.MayEndProgram = [this] { return MayEndProgram(); };
     parts.work.MayChange = [this](const QStringList& studies) { return MayChange(studies); };
     parts.work.StudiesWithNewFindings = [this] { return StudiesWithNewFindings(); };
-    parts.work.StoreFindings = [this] { StoreFindings(); };
     parts.work.AreBeingStored = [this](const QString& series) {
         return !pendingOf(series, PRGroup::All).isEmpty();
     };
@@ -140,15 +139,6 @@ bool StateStore::mayLose(const StudiesWithSeries& studies) {
     return waitForFiles();
 }
 
-void StateStore::StoreFindings() {
-    m_parts.work.Write();
-    if (!m_orders.isEmpty()) return;  // being written already
-    const std::shared_ptr<Order> order = findingsOf(withNewFindings().keys());
-    if (order->files.empty()) return;
-    const std::shared_ptr<std::vector<StateFile>> files(order, &order->files);
-    settle(*order, StoreNewObjectsNow(StateWriters(files, options(), order->lock)));
-}
-
 // Also of studies that were closed, and of those that an earlier program has left. A series may have come
 // into another study meanwhile.
 StateStore::StudiesWithSeries StateStore::withNewFindings() {
@@ -165,7 +155,7 @@ std::shared_ptr<StateStore::Order> StateStore::findingsOf(const QStringList& stu
     auto order = std::make_shared<Order>();
     for (const QString& study : studyUids)
         if (const auto row = Archive::Instance().Row(study))
-            collect(*row, *FromDatabase(*row), PRGroup::All, *order);
+            collect(*row, *FromDatabase(*row), PRGroup::Measurements, *order);
     return order;
 }
 

@@ -30,8 +30,6 @@ public:
     /// The same before these studies are changed.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() { return withNewFindings().keys(); }
-    /// The same findings, without a question and before this returns.
-    void StoreFindings();
 
 signals:
     void Written();  ///< all that was to be stored
