@@ -1,7 +1,6 @@
 #include <dcmtk/dcmdata/dcerror.h>
 #include <dcmtk/dcmnet/diutil.h>
 
-#include <QByteArray>
 #include <cerrno>
 #include <exception>
 #include <system_error>
@@ -123,42 +122,23 @@ std::optional<Dicom::RefuseReasonType> DcmBaseSCP::verify(uint32_t id, T_ASC_Ass
     return {};
 }
 
-bool DcmBaseSCP::isFull() const {
-    return m_openAssociations.Count() >= (IsMultiThreaded() ? GetMaxAssociations() : 1);
-}
-
-// A device that has all its places is refused at once: it is the one that holds them.
-bool DcmBaseSCP::hasRoomFor(int socket, bool secure) {
-    constexpr size_t titleOffset = 26, titleSize = 16;
-    if (!isFull()) return true;
-    if (IsMultiThreaded() && !secure) {
-        m_threads.RemoveFinished();
-        const QByteArray title = QByteArray::fromStdString(Sockets::peek(socket, titleOffset, titleSize));
-        if (m_threads.CountByName(title.trimmed().toStdString()) >= GetMaxAssociationsPerEntity())
-            return true;
-    }
-    if (!m_openAssociations.EndLongestIdle()) return false;
-    OFLOG_WARN(getScpLogger(), "All places are taken (the association that has been idle longest is ended)");
-    return true;
-}
-
 bool DcmBaseSCP::limitReached(uint32_t id, const std::string& callingAETitle) {
     m_threads.RemoveFinished();
     SCP_LOG(TRACE, id, "(3) Verify maximum association allowed (only in multi threaded mode)");
     unsigned count = m_openAssociations.Count();
     SCP_LOG(TRACE, id,
             "Open associations: " << count << " (max associations allowed: " << GetMaxAssociations() << ")");
+    if (count >= GetMaxAssociations()) {
+        SCP_LOG(ERROR, id, "Reject association (maximum associations reached)");
+        return true;
+    }
     SCP_LOG(TRACE, id, "(4) Verify maximum association allowed per entity (only in multi threaded mode)");
     count = m_threads.CountByName(callingAETitle);
     SCP_LOG(TRACE, id,
             "Open associations for AE '" << callingAETitle << "': " << count << " (max associations allowed: "
                                          << GetMaxAssociationsPerEntity() << ")");
-    if (count >= GetMaxAssociationsPerEntity()) {
-        SCP_LOG(ERROR, id, "Reject association (maximum associations per reached)");
-        return true;
-    }
-    if (!isFull()) return false;
-    SCP_LOG(ERROR, id, "Reject association (maximum associations reached)");
+    if (count < GetMaxAssociationsPerEntity()) return false;
+    SCP_LOG(ERROR, id, "Reject association (maximum associations per reached)");
     return true;
 }
 
@@ -221,13 +201,12 @@ OFCondition DcmBaseSCP::serveCommands(uint32_t id, T_ASC_Association* associatio
 
 void DcmBaseSCP::HandleAssociation(uint32_t id, T_ASC_Association* association) {
     const OFCondition result = serveCommands(id, association);
-    const bool hasToGiveWay = m_openAssociations.ForgetSocket(id);
+    m_openAssociations.ForgetSocket(id);
     if (result == DUL_PEERREQUESTEDRELEASE) {
         SCP_LOG(INFO, id, "Peer requested release (releasing association)");
         ASC_acknowledgeRelease(association);
-    } else if (IsStopRequested() || hasToGiveWay) {
-        SCP_LOG(INFO, id,
-                (hasToGiveWay ? "Others need its place" : "Server stops") << ". Aborting association.");
+    } else if (IsStopRequested()) {
+        SCP_LOG(INFO, id, "Server stops. Aborting association.");
         ASC_abortAssociation(association);
     } else if (result == DUL_PEERABORTEDASSOCIATION) {
         SCP_LOG(WARN, id, "Peer aborted association");

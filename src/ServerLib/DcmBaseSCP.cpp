@@ -210,13 +210,11 @@ void DcmBaseSCP::acceptUntilStopped() {
         [secureSocket](int socket, const uint8_t* header) {
             return socket == secureSocket ? tlsGreetingSize(header) : associationRequestSize(header);
         },
-        silenceLimit,
-        [&](const IncomingConnections::Connection& connection) {
-            return hasRoomFor(connection.socket, connection.listening == secureSocket);
-        },
-        IsMultiThreaded() ? patience : patienceInTurn);
+        silenceLimit);
 
     while (!IsStopRequested()) {
+        // One after the other: requests wait in the system's queue until the association has ended.
+        if (!IsMultiThreaded() && !m_openAssociations.WaitUntilEmpty(100ms)) continue;
         if (const auto connection = connections.Next(stopState().requested, 1000ms)) {
             const bool secure = connection->listening == secureSocket;
             OFLOG_DEBUG(getScpLogger(), "Association received " << (secure ? "(secure)" : "(insecure)"));

@@ -114,8 +114,6 @@ protected:
     };
 
 private:
-    /// How long a request waits while all places are taken. One after the other, they wait for their turn.
-    static constexpr std::chrono::seconds patience{10}, patienceInTurn{24 * 3600};
     /// How long the peer may take to close its connection at the end. The association counts against the
     /// limit meanwhile.
     static constexpr int closingSeconds = 5;
@@ -128,8 +126,6 @@ private:
 
     void AcceptAssociation(T_ASC_Network* network, int socket, bool secure);
     std::optional<Dicom::RefuseReasonType> verify(uint32_t id, T_ASC_Association* association);
-    bool isFull() const;
-    bool hasRoomFor(int socket, bool secure);
     bool limitReached(uint32_t id, const std::string& callingAETitle);
     void serve(uint32_t id, T_ASC_Association* association, int socket);
     void RejectAssociation(uint32_t id, T_ASC_Association*& association, Dicom::RefuseReasonType reason);

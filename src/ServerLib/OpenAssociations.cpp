@@ -1,7 +1,5 @@
 #include "ServerLib/OpenAssociations.h"
 
-#include <algorithm>
-
 #include "platform/Sockets.h"
 
 void OpenAssociations::Add(uint32_t id, int socket) {
@@ -16,13 +14,12 @@ void OpenAssociations::Remove(uint32_t id) {
     m_removed.notify_all();
 }
 
-bool OpenAssociations::ForgetSocket(uint32_t id) {
+void OpenAssociations::ForgetSocket(uint32_t id) {
     std::lock_guard lock(m_mutex);
     const auto entry = m_entries.find(id);
-    if (entry == m_entries.end()) return false;
+    if (entry == m_entries.end()) return;
     entry->second.socket = -1;
     entry->second.busy = true;
-    return entry->second.isEnding;
 }
 
 void OpenAssociations::SetBusy(uint32_t id, bool busy) {
@@ -30,7 +27,6 @@ void OpenAssociations::SetBusy(uint32_t id, bool busy) {
     const auto entry = m_entries.find(id);
     if (entry == m_entries.end()) return;
     entry->second.busy = busy;
-    entry->second.since = std::chrono::steady_clock::now();
     if (!busy) Sockets::acknowledgeAtOnce(entry->second.socket);
 }
 
@@ -40,27 +36,9 @@ void OpenAssociations::EndIdle() {
         if (!entry.busy) Sockets::endReading(entry.socket);
 }
 
-bool OpenAssociations::EndLongestIdle() {
-    std::lock_guard lock(m_mutex);
-    auto longest = m_entries.end();
-    for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry)
-        if (!entry->second.busy &&
-            (longest == m_entries.end() || entry->second.since < longest->second.since))
-            longest = entry;
-    constexpr std::chrono::seconds pauseOfSenders(5);
-    if (longest == m_entries.end() ||
-        std::chrono::steady_clock::now() - longest->second.since < pauseOfSenders)
-        return false;
-    Sockets::endReading(longest->second.socket);
-    // Busy with its end: the next one asks somebody else to go.
-    longest->second.busy = longest->second.isEnding = true;
-    return true;
-}
-
 unsigned OpenAssociations::Count() const {
     std::lock_guard lock(m_mutex);
-    return unsigned(std::count_if(m_entries.begin(), m_entries.end(),
-                                  [](const auto& entry) { return !entry.second.isEnding; }));
+    return unsigned(m_entries.size());
 }
 
 void OpenAssociations::EndAll() {

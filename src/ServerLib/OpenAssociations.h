@@ -14,17 +14,12 @@ public:
     void Add(uint32_t id, int socket);
     void Remove(uint32_t id);
     /// Before it is closed: its number may then be somebody else's. The association stays open until Remove.
-    /// True when EndLongestIdle has ended it.
-    bool ForgetSocket(uint32_t id);
+    void ForgetSocket(uint32_t id);
     /// Busy: a command has been received and is not answered yet.
     void SetBusy(uint32_t id, bool busy);
 
     /// Ends those that wait for a command.
     void EndIdle();
-    /// Ends the one that has waited for a command longest. False when none has waited for some seconds:
-    /// between two objects everybody does.
-    bool EndLongestIdle();
-    /// Without those that EndLongestIdle has ended and that are still on their way out.
     unsigned Count() const;
     /// Ends all, whatever they are doing.
     void EndAll();
@@ -34,8 +29,7 @@ public:
 private:
     struct Entry {
         int socket;
-        bool busy = false, isEnding = false;
-        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();  ///< busy or idle
+        bool busy = false;
     };
     mutable std::mutex m_mutex;
     std::condition_variable m_removed;

@@ -17,7 +17,6 @@ namespace {
 constexpr size_t maxWaiting = 256;
 // Who comes with a whole request gets his turn before the newest could push him out.
 constexpr size_t maxAtOnce = 64;
-constexpr std::chrono::milliseconds askForRoomEvery(50);
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
 void wakeAt(int socket, size_t bytes) {
@@ -28,14 +27,11 @@ void wakeAt(int socket, size_t bytes) {
 }  // namespace
 
 IncomingConnections::IncomingConnections(std::vector<int> listening, size_t headerSize,
-                                         MessageSize messageSize, std::chrono::seconds timeLimit,
-                                         HasRoom hasRoom, std::chrono::seconds patience)
+                                         MessageSize messageSize, std::chrono::seconds timeLimit)
     : m_listening(std::move(listening)),
       m_headerSize(headerSize),
       m_messageSize(std::move(messageSize)),
-      m_timeLimit(timeLimit),
-      m_hasRoom(std::move(hasRoom)),
-      m_patience(patience) {
+      m_timeLimit(timeLimit) {
     for (int socket : m_listening) {
         // A connection can vanish between poll and accept, which would then wait for the next one.
         fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
@@ -45,16 +41,13 @@ IncomingConnections::IncomingConnections(std::vector<int> listening, size_t head
 }
 
 IncomingConnections::~IncomingConnections() {
-    for (const auto* connections : {&m_waiting, &m_complete})
-        for (const Waiting& waiting : *connections) close(waiting.connection.socket);
+    for (const Waiting& waiting : m_waiting) close(waiting.connection.socket);
 }
 
 std::optional<IncomingConnections::Connection> IncomingConnections::Next(const WakeEvent& stop,
                                                                          std::chrono::milliseconds wait) {
     const Clock::time_point end = Clock::now() + wait;
     while (true) {
-        closeExpired();
-        if (const auto connection = takeComplete()) return connection;
         std::vector<pollfd> entries{{stop.Descriptor(), POLLIN, 0}};
         for (int socket : m_listening) entries.push_back({socket, POLLIN, 0});
         const size_t firstWaiting = entries.size();
@@ -71,28 +64,17 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 }
                 const Connection connection = m_waiting[i].connection;
                 m_waiting.erase(m_waiting.begin() + std::ptrdiff_t(i));
-                if (state == State::Complete)
-                    m_complete.push_back({connection, Clock::now() + m_patience});
-                else
-                    close(connection.socket);
+                if (state == State::Complete) return connection;
+                close(connection.socket);
             }
             for (size_t i = 0; i < m_listening.size(); ++i)
                 for (size_t n = 0; entries[i + 1].revents && n < maxAtOnce && acceptFrom(m_listening[i]);)
                     ++n;
         }
-        if (Clock::now() >= end) return takeComplete();
+        // Last: a request that has lain here while the caller was busy is given out, however late.
+        closeExpired();
+        if (Clock::now() >= end) return {};
     }
-}
-
-std::optional<IncomingConnections::Connection> IncomingConnections::takeComplete() {
-    for (auto waiting = m_complete.begin(); waiting != m_complete.end(); ++waiting) {
-        const bool isToGo = waiting->deadline <= Clock::now() || m_complete.size() > maxWaiting;
-        if (!isToGo && !m_hasRoom(waiting->connection)) continue;
-        const Connection connection = waiting->connection;
-        m_complete.erase(waiting);
-        return connection;
-    }
-    return {};
 }
 
 bool IncomingConnections::acceptFrom(int listening) {
@@ -139,7 +121,6 @@ IncomingConnections::State IncomingConnections::examine(Waiting& waiting) const 
 }
 
 std::chrono::milliseconds IncomingConnections::untilNextDeadline(std::chrono::milliseconds wait) const {
-    if (!m_complete.empty()) wait = std::min(wait, askForRoomEvery);
     if (!m_waiting.empty())
         wait = std::min(
             wait, std::chrono::ceil<std::chrono::milliseconds>(m_waiting.front().deadline - Clock::now()));

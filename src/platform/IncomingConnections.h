@@ -11,8 +11,7 @@ class WakeEvent;
 
 /// Accepts connections on listening sockets and gives each one out only when its whole first message has
 /// arrived, so that reading this message never waits. A peer that is silent, slow or sends something else
-/// costs nobody any time; it is closed after the time limit. Who comes while there is no room waits beside
-/// the others. Belongs to one thread.
+/// costs nobody any time; it is closed after the time limit. Belongs to one thread.
 class IncomingConnections {
 public:
     struct Connection {
@@ -24,13 +23,9 @@ public:
     /// nothing when it is none to wait for.
     using MessageSize = std::function<std::optional<size_t>(int listening, const uint8_t* header)>;
 
-    /// Asked for a connection that is complete, again and again until it is true.
-    using HasRoom = std::function<bool(const Connection&)>;
-
-    /// The listening sockets stay with the caller. After `patience` a complete connection is given out
-    /// although there is no room, to be refused.
+    /// The listening sockets stay with the caller.
     IncomingConnections(std::vector<int> listening, size_t headerSize, MessageSize messageSize,
-                        std::chrono::seconds timeLimit, HasRoom hasRoom, std::chrono::seconds patience);
+                        std::chrono::seconds timeLimit);
     ~IncomingConnections();
     IncomingConnections(const IncomingConnections&) = delete;
     IncomingConnections& operator=(const IncomingConnections&) = delete;
@@ -52,15 +47,11 @@ private:
     void closeOldest();
     void closeExpired();
     State examine(Waiting& waiting) const;
-    std::optional<Connection> takeComplete();
     std::chrono::milliseconds untilNextDeadline(std::chrono::milliseconds wait) const;
 
     const std::vector<int> m_listening;
     const size_t m_headerSize;
     const MessageSize m_messageSize;
     const std::chrono::seconds m_timeLimit;
-    const HasRoom m_hasRoom;
-    const std::chrono::seconds m_patience;
-    std::vector<Waiting> m_waiting;   ///< for their message, in the order of their deadlines
-    std::vector<Waiting> m_complete;  ///< and waiting for room, in the order of their arrival
+    std::vector<Waiting> m_waiting;  ///< in the order of their deadlines
 };

@@ -32,12 +32,6 @@ void Sockets::endAllConnections() {
     }
 }
 
-std::string Sockets::peek(int socket, size_t offset, size_t size) {
-    std::string bytes(offset + size, '\0');
-    const ssize_t count = recv(socket, bytes.data(), bytes.size(), MSG_PEEK | MSG_DONTWAIT);
-    return count == ssize_t(bytes.size()) ? bytes.substr(offset) : std::string();
-}
-
 void Sockets::acknowledgeAtOnce(int socket) {
     const int value = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_QUICKACK, &value, sizeof value);

@@ -16,9 +16,6 @@ public:
     /// them have ended.
     static void endAllConnections();
 
-    /// Bytes that have arrived and that somebody else will read; empty when there are fewer than wanted.
-    static std::string peek(int socket, size_t offset, size_t size);
-
     /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of
     /// a message back until then. Lasts only until something is sent: to be repeated after each answer.
     static void acknowledgeAtOnce(int socket);

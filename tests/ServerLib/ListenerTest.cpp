@@ -88,43 +88,17 @@ TEST(ListenerTest, RejectionsTellTheirReason) {
     EXPECT_EQ(rejection(listener.port(), request("A")), (std::vector{2, 3, 2})) << "one for each title";
 }
 
-TEST(ListenerTest, WhoFindsNoRoomWaitsForIt) {
+TEST(ListenerTest, AFullServerRefusesTheNextAtOnce) {
     TestListener listener({.maxAssociations = 1, .maxAssociationsPerEntity = 1});
-    EchoRequester busy;
-    ASSERT_TRUE(busy.RequestAssociation("A", "LISTENER", "localhost", uint16_t(listener.port())).good());
-    RawDicomPeer second(listener.port());
-    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "B"));
-    EXPECT_EQ(second.receivePdu(300), "");
-    EXPECT_EQ(rejection(listener.port(), RawDicomPeer::associationRequest(verification, implicitSyntax, "A")),
-              (std::vector{2, 3, 2}))
-        << "the device that holds the place does not wait";
-    QByteArray answer;
-    for (int i = 0; i < 200 && answer.isEmpty(); ++i) {
-        ASSERT_TRUE(busy.echo().good());
-        answer = second.receivePdu(100);
-    }
-    EXPECT_EQ(answer.left(1), "\x03") << "refused after a while";
-
-    RawDicomPeer third(listener.port());
-    third.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "C"));
-    EXPECT_TRUE(busy.CloseAssociation(EC_Normal).good());
-    EXPECT_EQ(third.receivePdu().left(1), "\x02");
-}
-
-TEST(ListenerTest, WhoHasBeenIdleLongestMakesRoom) {
-    testing::internal::CaptureStderr();
-    TestListener listener({.maxAssociations = 2, .maxAssociationsPerEntity = 2});
-    RawDicomPeer idle(listener.port()), other(listener.port());
-    ASSERT_TRUE(idle.associate(verification, implicitSyntax, "A"));
-    ASSERT_TRUE(other.associate(verification, implicitSyntax, "A"));
-    RawDicomPeer third(listener.port());
-    third.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "B"));
-    EXPECT_EQ(third.receivePdu(1000), "") << "both could be sending";
-    EXPECT_EQ(third.receivePdu(60000).left(1), "\x02");
-    EXPECT_TRUE(idle.waitForClose(patience));
-    EXPECT_FALSE(other.waitForClose(100));
-    const std::string log = testing::internal::GetCapturedStderr();
-    EXPECT_NE(log.find("<1> Others need its place"), std::string::npos) << log;
+    auto first = std::make_unique<RawDicomPeer>(listener.port());
+    ASSERT_TRUE(first->associate(verification, implicitSyntax, "A"));
+    EXPECT_EQ(rejection(listener.port(), RawDicomPeer::associationRequest(verification, implicitSyntax, "B")),
+              (std::vector{2, 3, 2}));
+    EXPECT_FALSE(first->waitForClose(100)) << "the idle one keeps its place";
+    first.reset();
+    bool accepted = false;
+    for (int i = 0; i < 100 && !accepted; ++i) accepted = echoWorks(listener.port());
+    EXPECT_TRUE(accepted);
 }
 
 TEST(ListenerTest, PeerThatStaysAfterTheEndKeepsItsPlaceForSecondsOnly) {
@@ -140,23 +114,21 @@ TEST(ListenerTest, PeerThatStaysAfterTheEndKeepsItsPlaceForSecondsOnly) {
 }
 
 TEST(ListenerTest, OneAfterTheOther) {
-    TestListener listener({.multiThreaded = false});
-    auto first = std::make_unique<RawDicomPeer>(listener.port());
-    ASSERT_TRUE(first->associate(verification));
-    RawDicomPeer second(listener.port());
-    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "SECOND"));
-    EXPECT_EQ(second.receivePdu(300), "");
-    first.reset();
-    EXPECT_EQ(second.receivePdu().left(1), "\x02");
-}
-
-TEST(ListenerTest, ASilentPeerHoldsUpTheOthersForSecondsOnly) {
-    TestListener listener({.multiThreaded = false});
-    RawDicomPeer silent(listener.port());
-    ASSERT_TRUE(silent.associate(verification));
-    RawDicomPeer second(listener.port());
-    second.send(RawDicomPeer::associationRequest(verification, implicitSyntax, "SECOND"));
-    EXPECT_EQ(second.receivePdu().left(1), "\x02");
+    TestListener listener({.multiThreaded = false, .acseTimeout = 1});
+    const QByteArray request = RawDicomPeer::associationRequest(verification, implicitSyntax, "TEST");
+    std::vector<std::unique_ptr<RawDicomPeer>> peers;
+    for (int i = 0; i < 3; ++i) {
+        peers.push_back(std::make_unique<RawDicomPeer>(listener.port()));
+        peers.back()->send(request);
+    }
+    for (size_t i = 0; i < peers.size(); ++i) {
+        EXPECT_EQ(peers[i]->receivePdu().left(1), "\x02");
+        if (i + 1 < peers.size()) {
+            // Longer than a silent peer may take for its request.
+            EXPECT_EQ(peers[i + 1]->receivePdu(1200), "");
+        }
+        peers[i].reset();
+    }
 }
 
 TEST(ListenerTest, StopEndsIdleAssociationsAtOnce) {
