@@ -78,7 +78,8 @@ QString whose(const TStudyInfo& study) {
 
 // As people tell them apart.
 QStringList whoseHere(const TStudyInfo& study, const TStudyInfo& stored) {
-    return {whose(study) + ": " + ShownText(study.StudyDescription),
+    const QString patient = whose(study), description = ShownText(study.StudyDescription);
+    return {patient.isEmpty() ? description : patient + ": " + description,
             FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"), {whose(stored)})};
 }
 
@@ -146,14 +147,13 @@ struct LocalStudies::Renaming {
     }
 };
 
-void LocalStudies::MayFetch(const TArrStudyInfo& studies, bool leaves, bool isForViewer,
-                            const std::function<void()>& then) {
+void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then) {
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
     QStringList places;  // what has joined another study would leave from there
     for (const TStudyInfo& row : std::as_const(rows))
-        places << (leaves ? PlaceOf(row) : row.StudyInstanceUID);
+        places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(
         this,
         [rows, places] {
@@ -169,13 +169,13 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, bool leaves, bool isFo
             if (others->isEmpty()) return then();
             InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
                 // The answer before can have renamed them.
-                if (hasWaited) return MayFetch(studies, leaves, isForViewer, then);
-                if (MayRename(others, leaves, isForViewer)) then();
+                if (hasWaited) return MayFetch(studies, purpose, then);
+                if (MayRename(others, purpose)) then();
             });
         });
 }
 
-bool LocalStudies::MayRename(const QList<Renaming>& others, bool leaves, bool isForViewer) {
+bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
     TArrStudyInfo rows;
     QStringList lines;
     for (const Renaming& other : others) {
@@ -188,10 +188,12 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, bool leaves, bool is
             "ArchiveHasCopy",
             "The archive seems to have an anonymous copy of images that are stored here. If an emergency "
             "patient has got a name there, enter name and ID here with \"Modify\" first.");
-    } else if (leaves) {
+    } else if (purpose == For::Leaving) {
         message.text = TNyLocalize::Localize(
             "ArchiveNamesOther",
-            "The archive names another patient than the images stored here. Open the study first.");
+            "The archive names another patient than the images stored here. If it is the same patient, open "
+            "the study first. If one of the two is an anonymous copy, delete the images stored here first, "
+            "but only if an archive has them too.");
     } else {
         message.text = TNyLocalize::Localize(
             "RenameAsArchive",
@@ -202,7 +204,8 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, bool leaves, bool is
         message.captions = {TNyLocalize::Localize("RenameStored", "Rename stored images")};
     }
     QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
-    return ShowMessage(front, message) == QMessageBox::Yes && RenameStored && RenameStored(rows, isForViewer);
+    return ShowMessage(front, message) == QMessageBox::Yes && RenameStored &&
+           RenameStored(rows, purpose == For::Viewer);
 }
 
 // --------------------------------------------------------------------------------- into the local database
@@ -214,7 +217,7 @@ bool LocalStudies::TakesFilesOver() const {
 
 void LocalStudies::MakeLocal(const TArrStudyInfo& studies, const Then& then) {
     if (m_parts.pages->Page() == BrowserPage::Network)
-        return MayFetch(studies, false, false, [=, this] { Retrieve(studies, then); });
+        return MayFetch(studies, For::Keeping, [=, this] { Retrieve(studies, then); });
     if (!TakesFilesOver()) return then(studies);
     TakeOver(studies, then);
 }
@@ -225,8 +228,12 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
             if (MissingImages::mayGoOn(m_parts.window, local, problems)) then(local);
         });
     };
-    if (m_parts.pages->Page() == BrowserPage::Filesystem)
-        return MakeLocal(studies, [ask](const TArrStudyInfo& local) { ask(local, {}); });
+    if (m_parts.pages->Page() == BrowserPage::Filesystem) {
+        const Then next = [ask](const TArrStudyInfo& local) { ask(local, {}); };
+        if (!TakesFilesOver()) return next(studies);
+        TakeOver(studies, next, {}, For::Leaving);
+        return;
+    }
     const bool isFromNetwork = m_parts.pages->Page() == BrowserPage::Network;
     const auto found = [this, studies, isFromNetwork, ask](const QStringList& problems) {
         const TArrStudyInfo local = isFromNetwork ? Rows(studies) : studies;
@@ -237,9 +244,9 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     };
     // The originals of a copy can have come meanwhile, or have turned out to be in another study.
     const auto fetched = [=, this](const QStringList& problems) {
-        MayFetch(studies, true, false, [=] { found(problems); });
+        MayFetch(studies, For::Leaving, [=] { found(problems); });
     };
-    MayFetch(studies, true, false, [=, this] { FetchAll(studies, fetched); });
+    MayFetch(studies, For::Leaving, [=, this] { FetchAll(studies, fetched); });
 }
 
 // What is asked meanwhile waits: one question over the other is answered without being read.
@@ -292,10 +299,11 @@ bool LocalStudies::MayBegin() const {
 
 // An anonymised copy bears the UIDs of its original: who only looks at it must not lose whose that is.
 // Returns the studies that the user gives to another patient; what he does not leaves the list.
-QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies) const {
+QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies, For purpose) const {
     const CorrectionNotes notes = CorrectionNotes::Here();
-    const auto isHis = [](const PatientIdentity& object, const TStudyInfo& stored) {
-        return Compare(object, stored.Patient()) < PatientMatch::Corrected;
+    const PatientMatch limit = purpose == For::Leaving ? PatientMatch::LeftOut : PatientMatch::Corrected;
+    const auto isHis = [limit](const PatientIdentity& object, const TStudyInfo& stored) {
+        return Compare(object, stored.Patient()) < limit;
     };
     QStringList uids, lines;
     for (const TStudyInfo& study : std::as_const(studies)) {
@@ -307,25 +315,34 @@ QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies) const {
         uids << uid;
         lines << whoseHere(study, *stored);
     }
-    if (uids.isEmpty() ||
-        ShowMessage(m_parts.window,
-                    {.text = TNyLocalize::Localize("TakeOverOthers",
-                                                   "These studies are stored here as another patient's. Do "
-                                                   "you want to change whose they are?"),
-                     .details = lines.join('\n'),
-                     .type = QMessageBox::Warning,
-                     .buttons = QMessageBox::Cancel | QMessageBox::Yes,
-                     .defaultButton = QMessageBox::Cancel,
-                     .captions = {TNyLocalize::Localize("TakeOverAllTheSame", "Take over all the same")}}) ==
-            QMessageBox::Yes)
-        return uids;
+    if (uids.isEmpty()) return {};
+    Message message{.details = lines.join('\n'), .type = QMessageBox::Warning};
+    if (purpose == For::Leaving) {
+        message.text = TNyLocalize::Localize(
+            "CopiesLeftOut",
+            "These studies are left out: the images stored here, with other patient data, would take their "
+            "place. \"Send\" takes the files as they are. Or delete the images stored here first, but only "
+            "if an archive has them too.");
+    } else {
+        message.text =
+            TNyLocalize::Localize("TakeOverOthers",
+                                  "These studies are stored here as another patient's. Do you want "
+                                  "to change whose they are?");
+        message.buttons = QMessageBox::Cancel | QMessageBox::Yes;
+        message.defaultButton = QMessageBox::Cancel;
+        message.captions = {TNyLocalize::Localize("TakeOverAllTheSame", "Take over all the same")};
+        if (uids.size() < studies.size())
+            message.captions << TNyLocalize::Localize("LeaveThemOut", "Leave them out");
+    }
+    if (ShowMessage(m_parts.window, message) == QMessageBox::Yes) return uids;
     studies.removeIf([&](const TStudyInfo& study) { return uids.contains(study.StudyInstanceUID); });
     return {};
 }
 
-bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages) {
+bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages,
+                            For purpose) {
     if (!MayBegin()) return false;
-    const QStringList mayChangePatient = MayChangePatient(studies);
+    const QStringList mayChangePatient = MayChangePatient(studies, purpose);
     // Other work may have begun while the user was asked.
     if (studies.isEmpty() || !MayBegin()) return false;
     QStringList files;

@@ -16,13 +16,18 @@ class LocalStudies : public QObject {
 public:
     explicit LocalStudies(const BrowserParts& parts, QObject* parent = nullptr);
 
+    /// What studies are brought for.
+    enum class For {
+        Keeping,  ///< in the local database
+        Viewer,   ///< in place of what it shows
+        Leaving   ///< this computer, on a disc or by mail for instance
+    };
+
     /// Comes before archives' studies are fetched or handed on; MakeLocal and MakeWhole see to it themselves.
     /// An archive's study can be another patient's than the images that are stored here: its copy without
     /// names, or an emergency patient who has got a name there. `then` follows when nothing is against it,
-    /// perhaps after the stored images were renamed; otherwise the user knows why. `leaves`: the house;
-    /// `isForViewer`: in place of what the viewer shows.
-    void MayFetch(const TArrStudyInfo& studies, bool leaves, bool isForViewer,
-                  const std::function<void()>& then);
+    /// perhaps after the stored images were renamed; otherwise the user knows why.
+    void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
     /// Gives stored studies to the patients that these rows of archives name. False when they stay as they
     /// are; the user knows why. The program hands it over.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
@@ -36,8 +41,10 @@ public:
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
     /// something to see of every study. Asks before stored images become another patient's; studies for which
-    /// the answer is no stay where they are. False when nothing begins; the user knows why.
-    bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {});
+    /// the answer is no stay where they are. What leaves is left out when the stored images, which would
+    /// leave in its place, tell more of the patient. False when nothing begins; the user knows why.
+    bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {},
+                  For purpose = For::Keeping);
     /// MakeLocal for archives' studies that MayFetch has let pass.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     /// Fetches all that archives have of such studies. `then` hears why something is missing, after all has
@@ -69,10 +76,10 @@ signals:
 
 private:
     struct Renaming;
-    bool MayRename(const QList<Renaming>& others, bool leaves, bool isForViewer);
+    bool MayRename(const QList<Renaming>& others, For purpose);
     QString PlaceOf(const TStudyInfo& study) const;  ///< the study that has its images here
     void ReleasePanel(int job);
-    QStringList MayChangePatient(TArrStudyInfo& studies) const;
+    QStringList MayChangePatient(TArrStudyInfo& studies, For purpose) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
     using Ended = std::function<void(const TDCMNetThrdClass& job)>;
     void WithServer(const TArrStudyInfo& absent, const std::function<void()>& then);

@@ -151,7 +151,8 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, const Way& way) 
 }
 
 void StudyOpening::OpenFromNetwork(const TArrStudyInfo& studies, const Way& way) {
-    m_parts.local->MayFetch(studies, false, way.Replaces() && !justRetrieve(),
+    const bool replaces = way.Replaces() && !justRetrieve();
+    m_parts.local->MayFetch(studies, replaces ? LocalStudies::For::Viewer : LocalStudies::For::Keeping,
                             [=, this] { FetchAndShow(studies, way); });
 }
 

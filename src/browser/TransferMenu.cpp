@@ -91,7 +91,7 @@ void TransferMenu::TransferpopupClick(const QString& node) {
                 m_parts.list->Untick(studies);
             };
             if (fromFiles) return send(studies);
-            m_parts.local->MayFetch(elsewhere, true, false, [this, here, elsewhere, send] {
+            m_parts.local->MayFetch(elsewhere, LocalStudies::For::Leaving, [this, here, elsewhere, send] {
                 if (here.isEmpty()) return send(elsewhere);
                 m_parts.local->MakeWhole(
                     here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });

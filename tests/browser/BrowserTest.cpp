@@ -543,6 +543,28 @@ TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
 }
 
+// The stored original would leave in its place, with name and date of birth.
+TEST_F(Browser, ACopyWithoutANameDoesNotLeaveAsItsOriginal) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    for (const QString& file : phantom.write(installation.path("import"))) ImportFileToDatabase(file, false);
+    phantom.patientName.clear();
+    phantom.write(installation.path("copy"));
+    Write("Holm^Ida", "1", "copy/other");
+    form->ScanFolder({installation.path("copy")});
+    ASSERT_TRUE(until([&] { return !form->ScanRuns() && List().Count() == 2; }));
+    List().TickAll(true);
+    const PreparedAnswers answers;
+    QStringList left;
+    form->Parts().local->MakeWhole(List().TickedStudies(), [&](const TArrStudyInfo& studies) {
+        for (const TStudyInfo& study : studies) left << study.PatientName;
+    });
+    ASSERT_TRUE(until([&] { return !left.isEmpty(); }));
+    EXPECT_EQ(left, QStringList("Holm, Ida"));
+    ASSERT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Details()[0].contains("PH-0001")) << answers.Details()[0].toStdString();
+}
+
 TEST_F(Browser, ADiscIsOpenedAgainThoughItsDirectoryLacksLettersOfTheName) {
     Phantom phantom(Phantom::CT);
     phantom.patientName = "Müller^Jürgen";
@@ -915,6 +937,7 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     List().TickAll(true);
     form->TakeOver();
     ASSERT_TRUE(until([&] { return Archive::Instance().Find(TStudyInfo()).size() == 2; }));
+    EXPECT_TRUE(until([&] { return form->findChild<QLabel*>("lblStatusEvent")->text().contains("here"); }));
     form->ShowDatabasePage();
     form->PerformSearch(false);
     EXPECT_TRUE(until([&] { return isPartial("Holm, Ida") && !isPartial("Berg, Maja"); }));
@@ -1837,7 +1860,7 @@ TEST_F(BrowserWithServer, AnEmergencyThatHasGotANameInTheArchiveGetsItHere) {
     List().TickAll(true);
     form->Parts().local->MakeWhole(List().TickedStudies(), [](const TArrStudyInfo&) { ADD_FAILURE(); });
     ASSERT_TRUE(isAsked(1)) << "it would leave as somebody else's";
-    EXPECT_TRUE(answers.Asked()[0].endsWith("Open the study first."));
+    EXPECT_TRUE(answers.Asked()[0].contains("open the study first"));
     Open(0);
     ASSERT_TRUE(isAsked(2));
     EXPECT_TRUE(answers.Asked()[1].contains("Do you want to rename the stored images?"));

@@ -26,7 +26,7 @@ public:
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         LocalStudies& local = *m_browser.Parts().local;
         if (m_browser.Parts().pages->Page() == BrowserPage::Network)
-            return local.MayFetch(ticked, true, false, [this, ticked] { Show(ticked); });
+            return local.MayFetch(ticked, LocalStudies::For::Leaving, [this, ticked] { Show(ticked); });
         local.MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
     void OpenMailbox() {
