@@ -50,8 +50,10 @@ void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
 }
 
 void TStudyBrowserForm::TakeOver() {
-    m_parts.local->MakeLocal(m_parts.list->TickedStudies(),
-                             [this](const TArrStudyInfo&) { UncheckAllStudiesAndUpdateFlags(); });
+    m_parts.local->MakeLocal(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
+        UncheckAllStudiesAndUpdateFlags();
+        for (const TStudyInfo& study : studies) TellImagesHere(study.StudyInstanceUID);
+    });
 }
 
 bool TStudyBrowserForm::OpenNeighbour(int step) {

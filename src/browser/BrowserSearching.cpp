@@ -357,10 +357,14 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
 
 // Devices send at once: what a study has by now is true whoever sends, and also of one late image.
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid) {
+    if (m_parts.pages->Page() == BrowserPage::Database) TellImagesHere(studyUid);
+}
+
+void TStudyBrowserForm::TellImagesHere(const QString& studyUid) {
     const Archive& archive = Archive::Instance();
     const std::optional<TStudyInfo> row = archive.Row(studyUid);
     const int count = archive.NumberOfFiles(studyUid) - archive.NumberOfStates(studyUid);
-    if (!row || count < 1 || m_parts.pages->Page() != BrowserPage::Database) return;
+    if (!row || count < 1) return;
     ShowStatus(FillPlaceholders(
         count == 1 ? TNyLocalize::Localize("StatusOneReceived", "%s %s: 1 image is here")
                    : TNyLocalize::Localize("StatusReceived", "%s %s: %d images are here"),

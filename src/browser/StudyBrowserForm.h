@@ -180,6 +180,7 @@ private:
     void StudiesChanged(const QStringList& studyUids);
     void StudyChanged(const QString& studyUid);
     void ImagesReceived(const QString& studyUid);
+    void TellImagesHere(const QString& studyUid);
     void StudyRowClicked(const QModelIndex& row);
     void ShowStudyPopup(const QPoint& position);
     void PageShown();
