@@ -35,7 +35,7 @@ Dataset::Dataset(DcmItem& itemOfAnother) : m_root(&itemOfAnother) {}
 void Dataset::adopt(std::unique_ptr<DcmDataset> content) {
     m_file = std::make_unique<DcmFileFormat>(content.release(), OFFalse);
     m_root = m_file->getDataset();
-    m_originalXfer = -1;
+    m_originalXfer = EXS_Unknown;
     m_loadedPath.clear();
     m_nextFrame = m_nextFragment = 0;
     m_frameStarts.reset();
@@ -90,14 +90,13 @@ bool Dataset::Clear() {
 }
 
 bool Dataset::HasRepresentation(int xfer, const void* parameter) {
-    return dataset() &&
-           dataset()->hasRepresentation(E_TransferSyntax(xfer),
-                                        static_cast<const DcmRepresentationParameter*>(parameter));
+    return dataset() && dataset()->hasRepresentation(
+                            SyntaxOfNumber(xfer), static_cast<const DcmRepresentationParameter*>(parameter));
 }
 
 bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
     return run([&]() -> OFCondition {
-        const auto wanted = E_TransferSyntax(xfer);
+        const E_TransferSyntax wanted = SyntaxOfNumber(xfer);
         if (!m_file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
         // Nothing to do for objects without pixels, either.
         if (dataset()->canWriteXfer(wanted)) return EC_Normal;
@@ -137,10 +136,9 @@ bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int
                        int padLength, int subPadLength) {
     return run([&]() -> OFCondition {
         if (!m_file) return EC_IllegalCall;
-        auto wanted = E_TransferSyntax(xfer);
-        if (xfer == keepSyntax) wanted = dataset()->getCurrentXfer();
+        E_TransferSyntax wanted = xfer == keepSyntax ? dataset()->getCurrentXfer() : SyntaxOfNumber(xfer);
         if (wanted == EXS_Unknown || !Codecs::suits(*dataset(), wanted)) wanted = EXS_LittleEndianExplicit;
-        if (!ChooseRepresentation(wanted, 100, nullptr, false))
+        if (!ChooseRepresentation(NumberOfSyntax(wanted), 100, nullptr, false))
             return failure(fromCaller(m_errorText.c_str()).c_str());
         const std::string path = fromCaller(fileName);
         OFCondition result = EC_Normal;

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "toolkit/SyntaxNumbers.h"
 #include "toolkit/tolvane_api.h"
 
 /// IDcmDataset over DCMTK. Three kinds: an object that owns a whole file (the usual one), one that is lent to
@@ -31,7 +32,7 @@ public:
     const char16_t* DumpDataset(int flags) override;
     const char16_t* GetLastError() override { return m_errorText.c_str(); }
     bool Clear() override;
-    int GetOriginalXfer() override { return m_originalXfer; }
+    int GetOriginalXfer() override { return NumberOfSyntax(m_originalXfer); }
     bool HasRepresentation(int xfer, const void* parameter) override;
     bool ChooseRepresentation(int xfer, int quality, void* parameter, bool flag) override;
     bool LoadFile(const char16_t* fileName) override;
@@ -151,7 +152,7 @@ private:
     std::unique_ptr<DcmFileFormat> m_file;  ///< null for an item of another object
     DcmItem* m_root;
     bool m_isLent = false;
-    int m_originalXfer = -1;
+    E_TransferSyntax m_originalXfer = EXS_Unknown;
     std::string m_loadedPath;  ///< where long values may still lie
     std::u16string m_errorText, m_text;
     std::string m_bytes;

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 
+#include "toolkit/SyntaxNumbers.h"
 #include "toolkit/Texts.h"
 #include "toolkit/UniqueIdentifiers.h"
 
@@ -46,22 +47,22 @@ std::string text(DcmItem& item, const DcmTagKey& tag) {
 }  // namespace
 
 bool StoreScu::AddTransferSyntaxUID(const char16_t* syntaxUid) {
-    return AddTransferSyntax(syntaxOf(syntaxUid));
+    return AddTransferSyntax(NumberOfSyntax(syntaxOf(syntaxUid)));
 }
 
 bool StoreScu::AddTransferSyntax(int xfer) {
-    const E_TransferSyntax syntax = DcmXfer(E_TransferSyntax(xfer)).getXfer();
+    const E_TransferSyntax syntax = DcmXfer(SyntaxOfNumber(xfer)).getXfer();
     if (syntax == EXS_Unknown) return false;
     addOnce(m_preferred, syntax);
     return true;
 }
 
 bool StoreScu::DeleteTransferSyntaxUID(const char16_t* syntaxUid) {
-    return DeleteTransferSyntax(syntaxOf(syntaxUid));
+    return DeleteTransferSyntax(NumberOfSyntax(syntaxOf(syntaxUid)));
 }
 
 bool StoreScu::DeleteTransferSyntax(int xfer) {
-    return std::erase(m_preferred, E_TransferSyntax(xfer)) > 0;
+    return std::erase(m_preferred, SyntaxOfNumber(xfer)) > 0;
 }
 
 void StoreScu::SetJpegLossyQuality(std::uint32_t quality) {

@@ -13,9 +13,9 @@
 /// - Objects come from the factories below, are used by one thread at a time and end with their Free().
 /// - false means failure. Datasets then tell the reason with GetLastError(), requests with GetRequestError().
 /// - No exception leaves an operation or an export, and none may leave a callback.
-/// - Transfer syntax codes are DCMTK's: -1 unknown, 0 implicit little endian, 2 explicit little endian,
-///   3 explicit big endian, 4 and 5 lossy JPEG, 21 lossless JPEG, 22 RLE, 24 and 25 JPEG-LS, 26 and 27 JPEG
-///   2000.
+/// - Transfer syntax codes: -1 unknown, 0 implicit little endian, 2 explicit little endian, 3 explicit big
+///   endian, 4 and 5 lossy JPEG, 21 lossless JPEG, 22 RLE, 23 deflated, 24 and 25 JPEG-LS, 26 and 27 JPEG
+///   2000. Codes from 1000 on (films) differ between versions of the module: only hand them back.
 
 static_assert(sizeof(bool) == 1, "truth values cross the border as one byte");
 

@@ -1,4 +1,5 @@
 #include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcpxitem.h>
 #include <dcmtk/dcmdata/dctk.h>
 #include <gtest/gtest.h>
 
@@ -64,6 +65,40 @@ TEST_F(DatasetTest, MetaInformationFollowsTheDataset) {
     EXPECT_EQ(textOf(*saved, 0x0002, 0x0003), "1.2.3.4.5");
     EXPECT_EQ(textOf(*saved, 0x0002, 0x0010), "1.2.840.10008.1.2.5");
     EXPECT_EQ(saved->GetOriginalXfer(), rle);
+}
+
+TEST_F(DatasetTest, EachCodeNamesItsTransferSyntax) {
+    Phantom ultrasound(Phantom::Ultrasound);
+    ultrasound.slices = 1;
+    const QString file = ultrasound.write(folder.path()).front();
+    const std::pair<int, const char*> codes[] = {
+        {0, "1.2.840.10008.1.2"},       {2, "1.2.840.10008.1.2.1"},     {3, "1.2.840.10008.1.2.2"},
+        {4, "1.2.840.10008.1.2.4.50"},  {5, "1.2.840.10008.1.2.4.51"},  {21, "1.2.840.10008.1.2.4.70"},
+        {22, "1.2.840.10008.1.2.5"},    {23, "1.2.840.10008.1.2.1.99"}, {24, "1.2.840.10008.1.2.4.80"},
+        {25, "1.2.840.10008.1.2.4.81"}, {26, "1.2.840.10008.1.2.4.90"}, {27, "1.2.840.10008.1.2.4.91"}};
+    for (const auto& [code, uid] : codes) {
+        EXPECT_TRUE(save(*load(file), path("coded"), code)) << uid;
+        const Owned<IDcmDataset> coded = load(path("coded"));
+        EXPECT_EQ(textOf(*coded, 0x0002, 0x0010), uid);
+        EXPECT_EQ(coded->GetOriginalXfer(), code);
+    }
+}
+
+TEST_F(DatasetTest, AFilmIsSavedAsItCame) {
+    Phantom clip(Phantom::UltrasoundClip);
+    const QString file = clip.write(folder.path()).front();
+    DcmFileFormat object;
+    ASSERT_TRUE(object.loadFile(file.toUtf8().constData()).good());
+    auto film = std::make_unique<DcmPixelSequence>(DCM_PixelSequenceTag);
+    for (int i = 0; i < 2; ++i) film->insert(new DcmPixelItem(DCM_PixelItemTag));
+    auto pixels = std::make_unique<DcmPixelData>(DCM_PixelData);
+    pixels->putOriginalRepresentation(EXS_MPEG4HighProfileLevel4_1, nullptr, film.release());
+    object.getDataset()->insert(pixels.release(), OFTrue);
+    ASSERT_TRUE(object.saveFile(file.toUtf8().constData(), EXS_MPEG4HighProfileLevel4_1).good());
+
+    const Owned<IDcmDataset> dataset = load(file);
+    ASSERT_TRUE(save(*dataset, path("saved"), dataset->GetOriginalXfer()));
+    EXPECT_EQ(textOf(*load(path("saved")), 0x0002, 0x0010), "1.2.840.10008.1.2.4.102");
 }
 
 TEST_F(DatasetTest, AFailedSaveLeavesTheOldFile) {

@@ -264,7 +264,7 @@ TEST(Requests, ObjectsWithoutPixelsAreNotSentOrSavedAsCompressedImages) {
     delete report.getDataset()->remove(DCM_PixelData);
     ASSERT_TRUE(report.saveFile(file.toUtf8().constData(), EXS_LittleEndianExplicit).good());
 
-    ASSERT_TRUE(load(file)->SaveFile(utf16(saved), EXS_JPEG2000LosslessOnly, 1, 3, 0, 0, 0));
+    ASSERT_TRUE(load(file)->SaveFile(utf16(saved), 26, 1, 3, 0, 0, 0));
     EXPECT_EQ(textOf(*load(saved), 0x0002, 0x0010), "1.2.840.10008.1.2.1");
     ASSERT_TRUE(store(peer.port(), folder.filePath("sent"), u"1.2.840.10008.1.2.4.90"));
     const QStringList names = QDir(received).entryList(QDir::Files);
