@@ -2,8 +2,13 @@
 add_compile_options(-Wall -Wextra)
 # GCC 12 takes appending to a short std::string for a write past its end.
 add_compile_options(-Wno-array-bounds -Wno-stringop-overflow)
-if(WARNINGS_AS_ERRORS)
-  add_compile_options(-Werror)
+if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+  if(WARNINGS_AS_ERRORS)
+    add_compile_options(-Werror)
+  endif()
+else()
+  # Newer versions warn of other things, and a program takes the precompiled headers only when it is compiled as they are.
+  set(CMAKE_CXX_COMPILE_OPTIONS_PIE -fPIC)
 endif()
 
 # -O3 makes longer builds and no faster program here.

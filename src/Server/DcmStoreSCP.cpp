@@ -38,6 +38,15 @@ std::string profileName(std::string name) {
     return name;
 }
 
+// DCMTK 3.6.9 also asks whether the profiles are those of a sender.
+template <class ConfigurationFile>
+OFCondition readProfiles(DcmAssociationConfiguration& profiles, const std::string& file) {
+    if constexpr (requires { ConfigurationFile::initialize(profiles, "", OFFalse); })
+        return ConfigurationFile::initialize(profiles, file.c_str(), OFFalse);
+    else
+        return ConfigurationFile::initialize(profiles, file.c_str());
+}
+
 }  // namespace
 
 DcmStoreSCP::DcmStoreSCP() {
@@ -250,8 +259,7 @@ bool DcmStoreSCP::loadAssociationProfile() {
     const OFLogger logger = getScpLogger();
     const std::string file = StoredFile(m_configuration.server.assoccontrol.configfile, GetServerPath());
     const std::string profile = profileName(m_configuration.server.assoccontrol.profile);
-    const OFCondition read =
-        DcmAssociationConfigurationFile::initialize(m_associationConfiguration, file.c_str());
+    const OFCondition read = readProfiles<DcmAssociationConfigurationFile>(m_associationConfiguration, file);
     if (read.bad()) OFLOG_ERROR(logger, "Error reading config file '" << file << "' (" << read.text() << ")");
     const bool known = m_associationConfiguration.isKnownProfile(profile.c_str());
     if (!known) OFLOG_ERROR(logger, "Unknown configuration profile name: " << profile);

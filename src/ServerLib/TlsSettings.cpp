@@ -4,6 +4,15 @@
 
 namespace {
 
+// DCMTK 3.6.9 also wants the security profile. The cipher suites are chosen here one by one.
+template <class Layer>
+OFCondition loadCertificate(Layer& layer, const std::string& file) {
+    if constexpr (requires { layer.setCertificateFile("", DCF_Filetype_PEM, TSP_Profile_None); })
+        return layer.setCertificateFile(file.c_str(), DCF_Filetype_PEM, TSP_Profile_None);
+    else
+        return layer.setCertificateFile(file.c_str(), DCF_Filetype_PEM);
+}
+
 class LayerSetup {
 public:
     LayerSetup(DcmTLSTransportLayer& layer, const TlsSettings& settings, const OFLogger& logger,
@@ -44,7 +53,7 @@ public:
         if (!report(result, "Private TLS key loaded from '" + key + "'",
                     "Unable to load private TLS key from '" + key + "'"))
             return result;
-        result = m_layer.setCertificateFile(certificate.c_str(), DCF_Filetype_PEM);
+        result = loadCertificate(m_layer, certificate);
         if (!report(result, "Certificate loaded from '" + certificate + "'",
                     "Unable to load certificate from '" + certificate + "'"))
             return result;

@@ -237,7 +237,8 @@ void DirectoryRecords::FillSeries(TdcmHdrObj& record) {
 }
 
 void DirectoryRecords::FillImage(TdcmHdrObj& record, const QString& referencedFileId) {
-    const RecordKind& kind = kindOf(m_dataset.ReadTagValue(sopClass));
+    const QString uid = m_dataset.ReadTagValue(sopClass);
+    const RecordKind& kind = kindOf(uid);
     Begin(record, kind.type);
     CopyOr(record, {0x0020, 0x0013}, "1", missing("InstanceNumber") + "Inventing number.");
     FillFileId(record, referencedFileId);

@@ -18,7 +18,7 @@ foreach(plugin platforms/libqxcb.so platforms/libqoffscreen.so imageformats/libq
 endforeach()
 file(COPY ${installation}/Lang ${installation}/Styles DESTINATION ${folder})
 file(COPY ${installation}/Defaults/Hangings ${installation}/Defaults/OverlayMapping.script DESTINATION ${folder}/Defaults)
-file(GLOB dictionaries /usr/share/libdcmtk*/dicom.dic)
+file(GLOB dictionaries /usr/share/libdcmtk*/dicom.dic /usr/share/dcmtk*/dicom.dic)
 list(GET dictionaries -1 dictionary)
 file(COPY ${dictionary} DESTINATION ${library})
 
@@ -27,7 +27,7 @@ macro(find_libraries)
   file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${program} LIBRARIES ${ARGN}
     RESOLVED_DEPENDENCIES_VAR libraries UNRESOLVED_DEPENDENCIES_VAR missing
     PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+|z)\\.so"
-      "^lib(GL|EGL|GLX|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|harfbuzz|glib-2.0|dbus-1|crypto|cups)\\.so")
+      "^lib(GL|EGL|GLX|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|harfbuzz|g(lib|object|module|io)-2.0|dbus-1|crypto|cups)\\.so")
   if(missing)
     message(FATAL_ERROR "The disc viewer needs ${missing}")
   endif()
@@ -55,6 +55,7 @@ foreach(file ${libraries})
   get_filename_component(path ${file} REALPATH)
   list(APPEND real ${path})
   file(COPY_FILE ${file} ${library}/${name})  # no links: a disc would hold the file twice
+  file(RPATH_REMOVE FILE ${library}/${name})  # may name a folder that only this machine has
 endforeach()
 
 # "package:amd64: /usr/lib/..."; what was not installed as a package has no text there.

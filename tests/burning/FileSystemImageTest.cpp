@@ -86,7 +86,7 @@ TEST(FileSystemImageTest, importStationsFindTheShortNamesOfDicom) {
     const QTemporaryDir folder;
     const auto image = imageOf(source, FileSystemImage::Udf | FileSystemImage::Iso9660);
     save(*image, image->blocks(), folder.filePath("image"));
-    const QString names = outputOf("7zz", {"l", "-tiso", folder.filePath("image")});
+    const QString names = outputOf(sevenZip(), {"l", "-tiso", folder.filePath("image")});
     for (const char* name : {" DICOMDIR\n", " DICOM/I0000001\n", " REPORT_1.HTM\n", " REPORT_2.HTM\n"})
         EXPECT_TRUE(names.contains(name)) << name << qPrintable(names);
 }
@@ -100,7 +100,7 @@ TEST(FileSystemImageTest, filesAboveFourGibibytesKeepTheirSize) {
     const auto image = imageOf(source);
     save(*image, image->leadingBlocks(), folder.filePath("image"));
     for (const char* fileSystem : {"-tudf", "-tiso"}) {
-        const QString facts = outputOf("7zz", {"l", "-slt", fileSystem, folder.filePath("image")});
+        const QString facts = outputOf(sevenZip(), {"l", "-slt", fileSystem, folder.filePath("image")});
         EXPECT_TRUE(facts.contains(QString("\nSize = %1\n").arg(size))) << fileSystem << qPrintable(facts);
     }
 }

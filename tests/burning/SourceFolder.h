@@ -6,9 +6,15 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QProcess>
+#include <QStandardPaths>
 #include <QTemporaryDir>
 
 #include "support/FileContent.h"
+
+/// The name of 7zip's program, which is another one from Debian 13 on.
+inline QString sevenZip() {
+    return QStandardPaths::findExecutable("7zz").isEmpty() ? "7z" : "7zz";
+}
 
 /// A folder that becomes a disc, and the look whether it did.
 class SourceFolder {
@@ -31,7 +37,7 @@ public:
     void expectOn(const QString& image, const QString& fileSystem) const {
         const QTemporaryDir unpacked;
         QProcess program;
-        program.start("7zz", {"x", "-t" + fileSystem, image, "-o" + unpacked.path()});
+        program.start(sevenZip(), {"x", "-t" + fileSystem, image, "-o" + unpacked.path()});
         ASSERT_TRUE(program.waitForFinished(-1));
         EXPECT_EQ(program.exitCode(), 0) << program.readAll().constData();
         program.start("diff", {"-r", path(), unpacked.path()});

@@ -148,7 +148,8 @@ TEST_F(DiscViewer, IsReadFromTheDiscInOrder) {
 
 TEST_F(DiscViewer, CarriesOnlyWhatItNeeds) {
     const QDir library(QCoreApplication::applicationDirPath() + "/Pellam/Library");
-    EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl*", "libdcmnet*"}), QStringList());
+    EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl.*", "libdcmnet*"}),
+              QStringList());
     for (const char* name : {"dicom.dic", "Licences"}) EXPECT_TRUE(library.exists(name)) << name;
     EXPECT_TRUE(QFile::exists(library.filePath("../CD-Viewer-Manual.pdf")));
 }

@@ -6,6 +6,7 @@
 
 #include "MailPeer.h"
 #include "core/Files.h"
+#include "core/SettingsRecords.h"
 #include "exchange/mail/Pop3Session.h"
 #include "exchange/mail/SendMail.h"
 #include "support/FileContent.h"
@@ -56,6 +57,16 @@ TEST_F(MailServers, MailArrivesWholeEncryptedOrNot) {
         ASSERT_EQ(session.Mails().size(), 1);
         ASSERT_TRUE(session.Retrieve(1, installation.path("back.eml")));
         EXPECT_EQ(contentOf(installation.path("back.eml")).trimmed(), contentOf(mail).trimmed());
+    }
+}
+
+TEST(OutgoingMail, ThePortTellsWhereEncryptionBegins) {
+    for (const auto& [port, encryption] :
+         {std::pair{"465", MailServer::FromStart}, {"587", MailServer::Upgraded}}) {
+        TSMTPSettings settings;
+        settings.ServerPort = port;
+        settings.UseSSLTLS = true;
+        EXPECT_EQ(OutgoingServer(settings).encryption, encryption) << port;
     }
 }
 

@@ -121,6 +121,7 @@ TEST(Pictures, GreyWeighsTheColours) {
 struct Surfaces : UiInstallation {};
 
 TEST_F(Surfaces, OldFilesGoAndFoldersStay) {
+    qputenv("HOME", Path("").toUtf8());  // files of another disc go to that disc's trash
     qputenv("XDG_DATA_HOME", Path("trash").toUtf8());
     const QString old = Write("old.log", "x"), fresh = Write("new.log", "x"), other = Write("old.txt", "x");
     for (const QString& name : {old, other}) {
