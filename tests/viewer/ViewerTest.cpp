@@ -65,6 +65,7 @@ protected:
         view->PR()->SetMeasurements(Parts().data.measurements.Entries());
         const QString file = QFileInfo(files->entries[0].key).dir().filePath("../" + name);
         EXPECT_TRUE(view->PR()->SaveToFile(file));
+        form->DiscardFindings({series.seriesUid});  // they are another reader's
         MakeWindow();
         return QDir::cleanPath(file);
     }
