@@ -254,6 +254,10 @@ void SeriesPlacement::SetMainStudy(const QString& studyUid) {
     emit MainStudyChanged(studyUid);
 }
 
+QString SeriesPlacement::StudyBeingRead() const {
+    return m_studies.IsOfMeantPatient(m_mainStudy) ? m_mainStudy : m_studies.ActiveStudyUid();
+}
+
 int SeriesPlacement::studyOf(int monitor) const {
     return m_studies.IndexOf(monitor == 2 && !m_secondStudy.isEmpty() ? m_secondStudy : m_mainStudy);
 }

@@ -62,6 +62,9 @@ public:
     /// puts there, and so are the first thumbnail bar and the hanging protocol.
     QString MainStudy() const { return m_mainStudy; }
     void SetMainStudy(const QString& studyUid);
+    /// The study that report, dictation and read mark mean: the main study, also while the frame is on a
+    /// prior one. While the frame is on another patient, the study in the frame.
+    QString StudyBeingRead() const;
     /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 

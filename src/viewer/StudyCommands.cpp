@@ -8,7 +8,7 @@
 #include "ui/CommandTable.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ImageSelection.h"
-#include "viewer/StudyBeingRead.h"
+#include "viewer/SeriesPlacement.h"
 #include "viewer/hosts.h"
 
 StudyCommands::StudyCommands(const ViewerParts& parts) : m_parts(parts) {
@@ -47,7 +47,7 @@ void StudyCommands::AddSending() {
 
 void StudyCommands::AddReadMark() {
     const auto row = [this] {
-        const QString studyUid = m_parts.beingRead.StudyUid();
+        const QString studyUid = m_parts.placement.StudyBeingRead();
         return studyUid.isEmpty() ? std::nullopt : Archive::Instance().Row(studyUid);
     };
     m_parts.commands.Add({.names = {"btnRead"},

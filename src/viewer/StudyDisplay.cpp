@@ -14,7 +14,6 @@
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
 #include "viewer/SeriesPlacement.h"
-#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/ViewCommands.h"
@@ -78,7 +77,6 @@ QString StudyDisplay::mainStudy() const {
 void StudyDisplay::ShowStudy(int index) {
     const QString studyUid = m_parts.studies.StudyUid(index);
     if (studyUid.isEmpty()) return;
-    m_parts.beingRead.Forget();
     if (studyUid == mainStudy())
         frameMainStudy();
     else

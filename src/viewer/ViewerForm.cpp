@@ -24,7 +24,6 @@
 #include "viewer/ReadersWork.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/SeriesThumbnails.h"
-#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/StudyLoader.h"
 #include "viewer/StudyTabs.h"
@@ -46,7 +45,6 @@ struct TViewerForm::Private {
     ReadingData data;
     StudyModel studies;
     ReadersWork work;
-    StudyBeingRead beingRead;
     CreatedObjects created;
 
     ViewerFrame* frame;
@@ -73,7 +71,6 @@ struct TViewerForm::Private {
 
 TViewerForm::Private::Private(TViewerForm& form)
     : work(studies, data),
-      beingRead(form, studies),
       created(form, studies),
       frame(new ViewerFrame(&form)),
       TabControl(new StudyTabs(studies)),
@@ -89,9 +86,8 @@ TViewerForm::Private::Private(TViewerForm& form)
       steps(*views, studies, placement),
       viewCommands(*form.Commands(), *views, studies, placement, data),
       loader(studies, data, work, *views),
-      parts{form,         *form.Commands(), data,    studies,      work,     beingRead, *views, active,
-            placement,    thumbnails,       created, *NyToolPanel, *LeftBar, hosts,     tools,  steps,
-            viewCommands, hanging,          display},
+      parts{form,    *form.Commands(), data,     studies, work,  *views, active,       placement, thumbnails,
+            created, *NyToolPanel,     *LeftBar, hosts,   tools, steps,  viewCommands, hanging,   display},
       hanging(parts),
       display(parts, loader),
       layout(parts, *frame, *fpSeriesThumb),

@@ -10,7 +10,6 @@ class IRisNotifier;
 class IStudyBrowser;
 class SeriesPlacement;
 class SeriesThumbnails;
-class StudyBeingRead;
 class StudyDisplay;
 class StudyModel;
 class TNyForm;
@@ -36,7 +35,6 @@ struct ViewerParts {
     ReadingData& data;
     StudyModel& studies;
     ReadersWork& work;
-    StudyBeingRead& beingRead;
     ViewPool& views;
     ActiveView& active;
     SeriesPlacement& placement;

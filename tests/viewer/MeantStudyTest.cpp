@@ -1,10 +1,8 @@
 #include <QApplication>
 #include <QLabel>
 #include <QMenu>
-#include <QRadioButton>
 #include <QScrollBar>
 #include <QTest>
-#include <QTimer>
 
 #include "ViewerInstallation.h"
 #include "imageview/ReadingData.h"
@@ -15,7 +13,6 @@
 #include "ui/controls/ThumbDrag.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
-#include "viewer/StudyBeingRead.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
 #include "viewer/hosts.h"
@@ -322,50 +319,22 @@ TEST_F(MeantStudy, ChangesReachEveryViewAndTileOfTheirScopeAtOnce) {
     EXPECT_FALSE(view(3)->Display().ImageFlipRight()) << "another image of the series";
 }
 
-TEST_F(MeantStudy, IsAskedForOnceWhileAPriorOneIsCompared) {
-    Phantom today(Phantom::CT), prior(Phantom::CT), other(Phantom::CT);
-    today.studyDate = "20260105";
-    prior.studyDate = "20240301";
-    other.studyDate = "20260106";
-    other.patientName = "Berg^Ole";
-    other.patientId = "PH-0002";
-    for (const Phantom* each : {&today, &prior, &other}) Import(*each);
-    Settings().CurrentMonitor1Split = {3, 1};
-    Open({Row(today.studyUid), Row(prior.studyUid), Row(other.studyUid)});
-    for (const int study : {1, 2})
-        Parts().placement.LoadSeriesIntoView(view(study + 1), Parts().studies.PlaceOf(study, "1/0"));
-    ASSERT_TRUE(Painted());
-    StudyBeingRead& read = Parts().beingRead;
-    EXPECT_EQ(read.Ask()->studyUid, today.studyUid) << "the latest one is in the frame: no question";
+// The older one, too: the reader may have opened it to write its report.
+TEST_F(MeantStudy, OfReportDictationAndReadMarkIsTheOneWhoseTabWasClicked) {
+    OpenThree();
+    const auto isRead = [this](int tab) { return Row(Parts().studies.StudyUid(tab)).Read; };
+    const auto read = [this] { return Parts().studies.IndexOf(Parts().placement.StudyBeingRead()); };
+    click(view(4));
+    ASSERT_EQ(meant(), Prior);
+    EXPECT_EQ(read(), Today) << "the prior one is compared with it";
     click(view(3));
-    EXPECT_EQ(read.Ask()->studyUid, other.studyUid) << "another patient's date does not matter";
-    click(view(2));
-    EXPECT_EQ(read.StudyUid(), today.studyUid);
-
-    QStringList choices;
-    const auto answer = [&](int choice, QDialog::DialogCode code) {
-        QTimer::singleShot(0, form.get(), [&choices, choice, code] {
-            auto* dialog = qobject_cast<TReadStudyDialog*>(QApplication::activeModalWidget());
-            ASSERT_NE(dialog, nullptr);
-            choices.clear();
-            const auto buttons = dialog->findChildren<QRadioButton*>();
-            for (const QRadioButton* button : buttons) choices << button->text();
-            EXPECT_TRUE(buttons.first()->isChecked());
-            buttons[choice]->click();
-            dialog->done(code);
-        });
-    };
-    answer(0, QDialog::Rejected);
-    EXPECT_FALSE(read.Ask());
-    answer(1, QDialog::Accepted);
-    EXPECT_EQ(read.Ask(true)->studyUid, prior.studyUid);
-    ASSERT_EQ(choices.size(), 3) << "both studies and the report in the frame";
-    EXPECT_TRUE(choices[0].contains("2026")) << choices[0].toStdString();
-    click(view(1));
-    EXPECT_EQ(read.Ask()->studyUid, prior.studyUid) << "the answer holds";
-    EXPECT_EQ(read.StudyUid(), prior.studyUid);
-    clickTab(0);
-    EXPECT_EQ(read.StudyUid(), today.studyUid) << "until a tab is clicked";
+    EXPECT_EQ(read(), Other) << "nobody's report is written for another patient";
+    clickTab(Prior);
+    EXPECT_EQ(read(), Prior);
+    run("btnRead");
+    EXPECT_TRUE(isRead(Prior) && !isRead(Today));
+    clickTab(Today);
+    EXPECT_EQ(read(), Today);
 }
 
 TEST_F(MeantStudy, TheBarsSayOfWhichDayTheirStudiesAre) {

@@ -24,20 +24,13 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
                         .enabled =
                             [this] {
                                 const SeriesSource* source =
-                                    m_parts.studies.Source(m_parts.beingRead.StudyUid());
+                                    m_parts.studies.Source(m_parts.placement.StudyBeingRead());
                                 return source && source->CanStore();
                             },
                         .shortCaption = "Report"});
 }
 
-// One that is being written comes back without a question.
 void ReportWriting::Begin() {
-    if (!IsThere() || !m_parts.studies.IsOfMeantPatient(m_reported.studyUid)) {
-        const SeriesPlace framed = m_parts.placement.PlaceOf(m_parts.active.View());
-        const auto answer = m_parts.beingRead.Ask(m_parts.studies.Description(framed).report);
-        if (!answer) return;
-        m_reported = *answer;
-    }
     if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
     m_form->ShowReport();
 }
@@ -55,11 +48,12 @@ QWidget* ReportWriting::TextField() const {
 }
 
 TStudyInfo ReportWriting::ActiveStudy() const {
-    return m_parts.studies.Study(m_parts.studies.IndexOf(m_reported.studyUid));
+    return m_parts.studies.Study(m_parts.studies.IndexOf(m_parts.placement.StudyBeingRead()));
 }
 
 QString ReportWriting::ShownFile() const {
-    return m_reported.isFramed ? m_parts.active.View()->Filename() : QString();
+    const bool isFramed = m_parts.studies.ActiveStudyUid() == m_parts.placement.StudyBeingRead();
+    return isFramed ? m_parts.active.View()->Filename() : QString();
 }
 
 void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool sent) {

@@ -5,7 +5,6 @@
 
 #include "printing/hosts.h"
 #include "viewer/ReadersWork.h"
-#include "viewer/StudyBeingRead.h"
 #include "viewer/ViewerParts.h"
 
 class TReportWriterForm;
@@ -29,6 +28,5 @@ private:
     void Begin();
 
     const ViewerParts m_parts;
-    StudyBeingRead::Answer m_reported;
     QPointer<TReportWriterForm> m_form;
 };

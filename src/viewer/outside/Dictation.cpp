@@ -9,7 +9,7 @@
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
-#include "viewer/StudyBeingRead.h"
+#include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
@@ -83,9 +83,7 @@ std::shared_ptr<const TdcmHdrObj> Dictation::HeaderOf(const QString& study) cons
 }
 
 void Dictation::Dictate() {
-    const auto answer = m_parts.beingRead.Ask();
-    if (!answer) return;
-    const QString study = answer->studyUid;
+    const QString study = m_parts.placement.StudyBeingRead();
     const std::shared_ptr<const TdcmHdrObj> header = HeaderOf(study);
     if (!header) return;
     m_link.Dictate(

@@ -10,7 +10,6 @@
 #include "database/Archive.h"
 #include "database/ReadStudies.h"
 #include "viewer/DualMonitor.h"
-#include "viewer/StudyBeingRead.h"
 #include "viewer/ToolButtonsForm.h"
 #include "viewer/ViewerForm.h"
 
@@ -45,16 +44,6 @@ const GalleryPage page("viewer", [] {
 const GalleryPage toolsPage("tool-selection", [] {
     auto* viewer = new TViewerForm;
     return new TToolButtonsForm(viewer, viewer->Parts().toolPanel);
-});
-const GalleryPage readPage("read-study", [] {
-    TArrStudyInfo studies(2);
-    studies[0].StudyDate = "20260105";
-    studies[0].Modalities = "CT";
-    studies[0].StudyDescription = "Chest, follow-up after therapy";
-    studies[1].StudyDate = "20240301";
-    studies[1].Modalities = "CT";
-    studies[1].StudyDescription = "Chest";
-    return new TReadStudyDialog(studies, "The stored report on the screen, of 01.03.2024");
 });
 const GalleryPage monitorsPage("dual-mode-dialog", [] { return new TDualModeDialog; });
 
