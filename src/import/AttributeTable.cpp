@@ -85,6 +85,8 @@ public:
             edit->setMaxLength(std::max(rule.length, int(index.data(Qt::EditRole).toString().size())));
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
+        // For Qt, a letter that the validator has made a capital is no change by the user.
+        connect(edit, &QLineEdit::textEdited, edit, [edit] { edit->setModified(true); });
         // The view selects the whole text. A date is typed anew; whoever corrects a letter begins at the end.
         if (kind != AttributeRule::Date)
             QMetaObject::invokeMethod(

@@ -31,6 +31,10 @@ bool allows(TInputKind kind, QChar c) {
     }
 }
 
+bool hasCapitals(TInputKind kind) {
+    return kind == TInputKind::AETitle || kind == TInputKind::Modalities;
+}
+
 qsizetype longest(TInputKind kind) {
     switch (kind) {
         case TInputKind::LongString:
@@ -75,10 +79,10 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress) return false;
         const auto* key = static_cast<QKeyEvent*>(event);
-        auto* edit = static_cast<QLineEdit*>(watched);
         const QString typed = key->text(), capital = typed.toUpper();
-        if (typed == capital || typed.size() != 1 || typed[0] > '~' || edit->isReadOnly()) return false;
-        edit->insert(capital);
+        if (typed == capital || typed.size() != 1 || typed[0] > '~') return false;
+        QKeyEvent capitalKey(QEvent::KeyPress, key->key(), key->modifiers(), capital);
+        QCoreApplication::sendEvent(watched, &capitalKey);
         return true;
     }
 };
@@ -103,12 +107,12 @@ protected:
 
 void FilterInput(QLineEdit* edit, TInputKind kind) {
     edit->setValidator(new InputValidator(kind, edit));
-    if (kind == TInputKind::AETitle || kind == TInputKind::Modalities)
-        edit->installEventFilter(new CapitalsFilter(edit));
+    if (hasCapitals(kind)) edit->installEventFilter(new CapitalsFilter(edit));
 }
 
 void FilterInput(QComboBox* box, TInputKind kind) {
     FilterInput(box->lineEdit(), kind);
+    if (hasCapitals(kind)) box->installEventFilter(new CapitalsFilter(box));  // gets the keys of its field
 }
 
 void PasteWhatFits(QLineEdit* edit) {

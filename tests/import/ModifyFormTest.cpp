@@ -121,6 +121,8 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         EXPECT_EQ(values.Value(Tag::AccessionNumber), phantom.accessionNumber);
         edit(Tag::StudyDate, "24122025");
         EXPECT_EQ(values.Value(Tag::StudyDate), "24 Dec 2025");
+        edit(Tag::PatientsSex, "o");
+        EXPECT_EQ(values.Value(Tag::PatientsSex), "O");
         edit(Tag::StudyDescription, "Knee");
 
         const PreparedAnswers answers;

@@ -1,4 +1,5 @@
 #include <QClipboard>
+#include <QComboBox>
 #include <QGuiApplication>
 #include <QHeaderView>
 #include <QLabel>
@@ -45,6 +46,14 @@ TEST_F(Fields, WhatCanBeTyped) {
         FilterInput(&field, test.kind);
         EXPECT_EQ(Typed(field, test.keys), test.after) << test.keys.toStdString();
     }
+}
+
+TEST_F(Fields, ListsGetCapitalsLikeFields) {
+    QComboBox list;
+    list.setEditable(true);
+    FilterInput(&list, TInputKind::AETitle);
+    for (const char key : {'p', 't', ' ', '1'}) QTest::keyClick(&list, key);
+    EXPECT_EQ(list.currentText(), "PT 1");
 }
 
 TEST_F(Fields, PastesAreRefusedAndStoredTextsStay) {
