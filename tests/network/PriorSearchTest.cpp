@@ -95,20 +95,24 @@ TEST_F(PriorSearchTest, SimilarNamesOfTheSameBirthDateAreFound) {
     Enter("1.4", "X8", "20230103", "Muenchhausen^Eva");
     Enter("1.5", "X9", "20230104", "Meyer^Eva", "19600228");
     reference.IncludeSimilarPatientNames = true;
-    EXPECT_EQ(Search(), "1.2 | 1.3") << "another name with another ID is perhaps somebody else";
+    config.AutoLoad = true;
+    EXPECT_EQ(Search(), "1.3 1.2 |");
+    ASSERT_EQ(search->GetAutoDownloadStudies().size(), 1);
+    EXPECT_EQ(search->GetAutoDownloadStudies()[0].StudyInstanceUID, "1.2")
+        << "another name with another ID is perhaps somebody else";
     AnsweringPeer peer;
     peer.setAnswers({{"PatientID=X10", "StudyInstanceUID=1.6", "StudyDate=20230105", "PatientName=MEIER^EVA",
                       "PatientBirthDate=19600229", "StudyDescription=Knee", "ModalitiesInStudy=CT"},
                      {"PatientID=X9", "StudyInstanceUID=1.5", "StudyDate=20230104", "PatientName=Meyer^Eva",
                       "PatientBirthDate=19600228"}});
     AskArchive(peer.port());
-    EXPECT_EQ(Search(), "1.2 | 1.6 1.3");
+    EXPECT_EQ(Search(), "1.6 1.3 1.2 |");
     EXPECT_EQ(peer.asked(0x0010, 0x0030), "19600229");
     reference.PatientBirthDate.clear();
     EXPECT_EQ(Search(), "1.2 |");
 }
 
-TEST_F(PriorSearchTest, OfAnArchiveThatLeavesOutIdsTheOwnStudiesComeFirst) {
+TEST_F(PriorSearchTest, OfAnArchiveThatLeavesOutIdsOnlyTheOwnStudiesAreLoaded) {
     AnsweringPeer peer;
     const auto study = [](const char* uid, const char* date, const char* name) {
         return QStringList{
@@ -119,7 +123,7 @@ TEST_F(PriorSearchTest, OfAnArchiveThatLeavesOutIdsTheOwnStudiesComeFirst) {
                      study("1.4", "20100101", "Meyer^Eva")});
     AskArchive(peer.port());
     config.AutoLoad = true;
-    EXPECT_EQ(Search(), "1.3 | 1.4 1.2");
+    EXPECT_EQ(Search(), "1.2 1.3 | 1.4");
     ASSERT_EQ(search->GetAutoDownloadStudies().size(), 1);
     EXPECT_EQ(search->GetAutoDownloadStudies()[0].StudyInstanceUID, "1.3");
 }

@@ -46,10 +46,6 @@ int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
     return flags;
 }
 
-bool IsOtherPatient(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
-    return PriorFlagsOf(Study, Reference) & pfOtherName && !hasSameId(Study, Reference);
-}
-
 bool TPriorHelperFunctions::StudyIsRelevantPostStudy(const TStudyInfo& Study,
                                                      const TPriorQueryParams& Reference) {
     QDateTime study, reference;

@@ -12,8 +12,6 @@ constexpr int SubsequentSeconds = 30 * 60;
 /// what one of both does not know counts as equal.
 enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
 int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
-/// Another name, and no ID that says that it is the same person.
-bool IsOtherPatient(const TStudyInfo& Study, const TPriorQueryParams& Reference);
 
 /// Exactly midnight stands for no time at all.
 bool HasTime(const QDateTime& Date);

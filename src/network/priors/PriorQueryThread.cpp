@@ -226,15 +226,6 @@ void TPriorQueryThread::Search::Divide() {
     filter.Process(found);
     relevant = filter.GetRelevantStudies();
     irrelevant = filter.GetIrrelevantStudies();
-    // Whoever is somebody else stands last.
-    TArrStudyInfo others;
-    for (TArrStudyInfo* studies : {&relevant, &irrelevant})
-        studies->removeIf([&](const TStudyInfo& study) {
-            if (!IsOtherPatient(study, params())) return false;
-            others << study;
-            return true;
-        });
-    irrelevant += others;
     irrelevant.removeIf(
         [&](const TStudyInfo& study) { return study.StudyInstanceUID == params().StudyInstanceUID; });
     if (config.AutoLoad)
