@@ -77,8 +77,8 @@ QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
     for (const QString& uid : SOPInstUIDs)
         if (const TImage* image = Series.Images.value(uid)) images.emplace_back(image, acquisitionOf(*image));
     std::vector<Group> groups = groupsOf(images);
-    // A beating heart, or contrast in one slice: people want to see them run.
-    while (groups.size() > 1 && images.size() < 2 * groups.size()) {
+    // A beating heart, or contrast in one slice: people want to see them run. Two echoes stay apart.
+    while (groups.size() > 2 && images.size() < 2 * groups.size()) {
         const size_t value = mostDifferent(groups);
         for (auto& [image, acquisition] : images) acquisition[value].clear();
         groups = groupsOf(images);

@@ -107,6 +107,17 @@ TEST(Splitting, KeepsTheBeatsOfAHeartTogether) {
     EXPECT_EQ(sequencesOf(archive), "1 2 3 4 5 6 7") << "also when two times are equal";
 }
 
+TEST(Splitting, KeepsTwoEchoesApart) {
+    TestArchive archive;
+    const char* const echoes[] = {"10", "10", "90"};
+    for (int i = 0; i < 3; ++i) {
+        TStudyInfo object = TestArchive::object(1, 1, i + 1);
+        imageOf(object).EchoTime = echoes[i];
+        archive.enter(object);
+    }
+    EXPECT_EQ(sequencesOf(archive), "1 2 | 3");
+}
+
 // Contrast that runs through: time points of one slice are one film, those of several slices a stack each.
 TEST(Splitting, DividesTimePointsOnlyIntoStacks) {
     for (const int slices : {1, 2}) {
