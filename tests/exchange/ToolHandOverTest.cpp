@@ -116,6 +116,9 @@ TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
     QFile::remove(installation.path("called"));
     SendToTool(request);
     EXPECT_EQ(called().value(1), "P 1") << "without a launcher the call is made at once";
+    request.config.ExternalCall = "no-such-program";
+    SendToTool(request);
+    EXPECT_EQ(jobs().size(), 3) << "the job waits for whoever has the program";
 }
 
 TEST_F(ToolHandOver, APictureGoesWithItsData) {
@@ -138,6 +141,9 @@ TEST_F(ToolHandOver, NothingIncompleteIsHandedOver) {
     ToolTransfer nobody = transfer(files);
     nobody.aeTitle.clear();
     EXPECT_THROW(SendToTool(nobody), Error);
+    ToolTransfer nowhere = transfer(files);
+    nowhere.config.Target.clear();
+    EXPECT_THROW(SendToTool(nowhere), Error);
     EXPECT_THROW(SendToTool(transfer({})), Error);
     EXPECT_TRUE(QDir(installation.path("jobs")).isEmpty());
     EXPECT_FALSE(QFile::exists(installation.path("called")));

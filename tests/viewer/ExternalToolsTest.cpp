@@ -20,7 +20,7 @@ protected:
         WriteFile(script, "#!/bin/sh\necho \"$@\" >> '" + installation.path("called").toUtf8() + "'\n",
                   QFile::ReadUser | QFile::WriteUser | QFile::ExeUser);
         TExtToolConfigSetup setup(TConfig::GetInstance()->GetInfo()->ConfigDir());
-        TExtToolConfig call, job, absent;
+        TExtToolConfig call, job, absent, elsewhere;
         call.FName = "Call";
         call.FTransferType = ApplicationCall;
         call.ExternalCall = script + " call @SOPInstanceUID";
@@ -29,8 +29,10 @@ protected:
         job.Target = installation.path("jobs");
         job.ExternalCall = script + " job";
         absent.FName = "Absent";
-        absent.ExternalCall = "no-such-program";
-        setup.Configurations = {call, job, absent};
+        absent.FTransferType = ApplicationCall;
+        elsewhere.FName = "Elsewhere";
+        absent.ExternalCall = elsewhere.ExternalCall = "no-such-program";
+        setup.Configurations = {call, job, absent, elsewhere};
         EXPECT_TRUE(setup.SaveConfigurations());
         TConfig::GetInstance()->GetInfo()->GetServerSettings()->AETitle = "QUORIN";
         MakeWindow();
@@ -60,6 +62,7 @@ TEST_F(ExternalToolsTest, GetTheImagesOnTheScreen) {
     Open({study});
     EXPECT_FALSE(Entry("Absent")->isEnabled());
     EXPECT_EQ(Entry("Absent")->toolTip(), "no-such-program is not installed.");
+    EXPECT_TRUE(Entry("Elsewhere")->isEnabled()) << "another computer runs it";
 
     Entry("Job")->trigger();
     ASSERT_TRUE(Until([this] { return Called().value(0) == "job"; }));

@@ -163,8 +163,9 @@ void CallApplication(const TExtToolConfig& config, const QString& imageFile) {
 void SendToTool(const ToolTransfer& transfer) {
     if (transfer.files.isEmpty()) throw Error("File selection is empty.");
     if (transfer.aeTitle.isEmpty()) throw Error("AETitle is empty.");
-
     const TExtToolConfig& config = transfer.config;
+    if (config.Target.trimmed().isEmpty()) throw Error("Target is empty.");
+
     const Job job(config.Target, transfer.aeTitle);
     const bool isPicture = config.FTransferLevel == TL_ImageToJPEG;
     isPicture ? writePicture(transfer, job) : copyFiles(transfer.files, job);
@@ -180,6 +181,6 @@ void SendToTool(const ToolTransfer& transfer) {
     job.Write(call);
     if (!transfer.launcher.isEmpty())
         start({transfer.launcher, "/i", config.Target});
-    else if (!call.isEmpty())
+    else if (!Program::find(call.value(0)).isEmpty())
         start(call, job.Folder());
 }

@@ -23,7 +23,8 @@ struct ToolTransfer {
     QStringList files;  ///< images, each once; reports by their pages
     QImage picture{};   ///< what the view shows, for TL_ImageToJPEG
     QString aeTitle;    ///< of this workstation: jobs are named by it
-    /// The program that picks jobs up; without one the call of the configuration is started here.
+    /// The program that picks jobs up. Without one the call of the configuration is started here, when its
+    /// program is installed; else the job waits for another computer.
     QString launcher{};
 };
 

@@ -79,8 +79,7 @@ QString ExternalTools::Obstacle(const TExtToolConfig& config) const {
     if (config.FTransferLevel == TL_ImageToJPEG && !m_parts.active.View()->GetActiveView()->HasImage())
         return TNyLocalize::Localize("ToolNoPicture", "A report or document is no picture.");
     const QString program = QProcess::splitCommand(config.ExternalCall).value(0);
-    const bool isStartedHere = config.FTransferType == ApplicationCall || !program.isEmpty();
-    if (isStartedHere && Program::find(program).isEmpty())
+    if (config.FTransferType == ApplicationCall && Program::find(program).isEmpty())
         return TNyLocalize::Localize("ToolNotInstalled", "%s is not installed.").replace("%s", program);
     return {};
 }
