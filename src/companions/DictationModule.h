@@ -34,7 +34,7 @@ QString DictateAnswerToJSON(const TDictateAnswer& answer);
 std::optional<TDictateAnswer> JSONToDictateAnswer(const QString& text);
 
 /// The library of the dictation program, which another house makes. The machine setting "libPath" names it,
-/// else the module Fennick; it lies where all modules do.
+/// else the module Fennick. Without a path it lies where all modules do.
 class TDictationModule {
 public:
     TDictationModule();

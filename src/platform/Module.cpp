@@ -52,6 +52,7 @@ Module::Module(const QString& name) : m_file(find(name)) {
 }
 
 QString Module::find(const QString& name) {
+    if (QFileInfo(name).isAbsolute() && QFileInfo(name).isFile()) return name;
     const QString plain = QString(name).replace('\\', '/').section('/', -1);
     const QString stem = plain.endsWith(".dll", Qt::CaseInsensitive) ? plain.chopped(4) : plain;
     if (stem.isEmpty()) return {};

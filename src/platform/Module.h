@@ -4,9 +4,9 @@
 #include <QString>
 
 /// A module that is loaded at run time. Settings and calls name it "X.dll"; the file is libX.so beside the
-/// program or in its folder Library. A folder in front of the name is ignored, the current folder is never
-/// looked at. A loaded module stays for the life of the process: its threads and registrations would outlive
-/// its code.
+/// program or in its folder Library. An absolute path to a file stands for itself; any other folder in front
+/// of the name is ignored. A loaded module stays for the life of the process: its threads and registrations
+/// would outlive its code.
 class Module {
 public:
     explicit Module(const QString& name);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QByteArray>
+#include <QFileInfo>
 
 #include "branding/vendor_api.h"
 #include "platform/Folders.h"
@@ -11,6 +12,8 @@ TEST(Module, isFoundUnderItsStoredName) {
     for (const char* name :
          {"vendor.dll", "vendor", "Library\\vendor.dll", "/somewhere/else/VENDOR/vendor.DLL"})
         EXPECT_EQ(Module::find(name), file) << name;
+    const QString elsewhere = QFileInfo("/proc/self/exe").canonicalFilePath();
+    EXPECT_EQ(Module::find(elsewhere), elsewhere);
     EXPECT_EQ(Module::find("nothing.dll"), QString());
     EXPECT_EQ(Module::find(""), QString());
 }
