@@ -77,6 +77,9 @@ void TPrintPreviewForm::UpdateLanguage() {
          "therefore, be recommended to use the page header option for real-size printing."});
     const QStringList orientations = LocalizeLines(objectName(), "Orientations", {"Portrait", "Landscape"});
     for (int i = 0; i < orientations.size(); ++i) QualBox->setItemText(i, orientations[i]);
+    const QString noPrinter = TNyLocalize::Localize(
+        "PrintIntoFolder", "No printer is set up. The pages are saved as pictures in %s");
+    lbNoPrinter->setText(FillPlaceholders(noPrinter, {GetInfo()->SpoolerDir()}));
     m_pages.style.notRealSize = TNyLocalize::Localize("PrintNotRealSize", "Not in real size");
     // Only tables have a width of their own in hints.
     imWarningSign->setToolTip(QStringLiteral("<table width='%1'><tr><td>%2</td></tr></table>")
@@ -196,9 +199,8 @@ void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
     // A button that cannot be pressed for a moment gives its focus away, to whatever stands next.
     const bool hadFocus = PrintBtn->hasFocus();
-    const bool hasPrinter = !PrinterBox->IsDummy();
-    lbNoPrinter->setVisible(!hasPrinter);
-    PrintBtn->setEnabled(hasPrinter && !m_pages.HasDocuments());
+    lbNoPrinter->setVisible(PrinterBox->IsDummy());
+    PrintBtn->setEnabled(!m_pages.HasDocuments());
     if (m_pages.HasDocuments())
         RunInBackground(
             this,
@@ -206,10 +208,10 @@ void TPrintPreviewForm::EntriesChanged() {
              place = PageFrame::PlaceInPoints(PrintPages::DocumentStyle(m_pages.style))] {
                 return PrintPages::MeasureDocuments(entries, place);
             },
-            [this, turn, hadFocus, hasPrinter](const auto& entries) {
+            [this, turn, hadFocus](const auto& entries) {
                 if (turn != m_measuring || !entries) return;
                 m_pages.SetEntries(*entries);
-                PrintBtn->setEnabled(hasPrinter);
+                PrintBtn->setEnabled(true);
                 if (hadFocus) PrintBtn->setFocus();
                 GoToPage(m_page);
             });

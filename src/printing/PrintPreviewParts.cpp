@@ -182,12 +182,14 @@ QWidget* TPrintPreviewForm::MakeOptions() {
     PrintBtn->setProperty("main", true);
     PrintBtn->setDefault(true);
     connect(PrintBtn, &QPushButton::clicked, this, &TPrintPreviewForm::PrintBtnClick);
-    auto* foot = new QHBoxLayout;
+    auto* foot = new QVBoxLayout;
     foot->setContentsMargins(16, 10, 16, 10);
-    lbNoPrinter = MakeLabel("note", "No printer is set up on this computer", "lbNoPrinter");
+    foot->setSpacing(8);
+    lbNoPrinter = MakeLabel("note", {}, "lbNoPrinter");
     lbNoPrinter->setWordWrap(true);
-    foot->addWidget(lbNoPrinter, 1);
-    foot->addWidget(PrintBtn, 1);
+    lbNoPrinter->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    foot->addWidget(lbNoPrinter);
+    foot->addWidget(PrintBtn);
 
     m_options = new QWidget;
     m_options->setFixedWidth(optionsWidth);

@@ -8,7 +8,8 @@ class PrinterCombo : public QComboBox {
 public:
     explicit PrinterCombo(QWidget* parent = nullptr);
 
-    /// DICOM printers follow those of the system. Where there are none, one stands in that prints nothing.
+    /// DICOM printers follow those of the system. Where there are none, one stands in whose pages become
+    /// pictures in the spooler folder.
     void Fill(const QStringList& system, const QStringList& films);
     /// Selects it; the first one when it is not there.
     void Select(const QString& text);

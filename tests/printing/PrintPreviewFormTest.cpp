@@ -64,7 +64,6 @@ protected:
     // What a printer would get.
     void SpoolPages() {
         auto* print = Part<QAbstractButton>("PrintBtn");
-        print->setEnabled(true);
         print->click();
         ASSERT_TRUE(Until([&] { return print->isEnabled(); }));
     }
@@ -119,14 +118,12 @@ TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
     EXPECT_EQ(Spooled(), (QStringList{"PrintOut0.bmp", "PrintOut1.bmp"}));
 }
 
-TEST_F(PrintPreviewFormTest, WithoutAPrinterItSaysSo) {
-    auto* print = Part<QAbstractButton>("PrintBtn");
-    EXPECT_FALSE(print->isEnabled());
+TEST_F(PrintPreviewFormTest, WithoutAPrinterItSaysWhereThePagesLie) {
     EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->isVisible());
+    EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->text().endsWith(Info().SpoolerDir()));
     Info().GetDicomSettings()->DicomPrinters.push_back(std::make_unique<TDPrinter>());
     Info().GetDicomSettings()->DicomPrinters.back()->Name = "Film";
     Info().Observers()->NotifyDicomSettingsObservers();
-    EXPECT_TRUE(print->isEnabled());
     EXPECT_TRUE(Part<QLabel>("lbNoPrinter")->isHidden());
 }
 
