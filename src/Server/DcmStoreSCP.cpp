@@ -16,7 +16,6 @@
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
 #include "platform/Folders.h"
-#include "platform/Installation.h"
 #include "platform/Messages.h"
 #include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -93,20 +92,6 @@ void DcmStoreSCP::OnPortRefused(const std::string& reason) {
         ServerNotice::Tell(ServerNotice::cannotStart, {port + ": " + text});
 }
 
-// The programs find the images of a copied data folder by themselves; whoever copied it has to know.
-static void tellOfMovedImages(const DcmConfiguration& now) {
-    const std::string last = Folders::lastServerConfiguration().toStdString();
-    DcmConfiguration before;
-    if (!QFile::exists(Folders::lastServerConfiguration()) || !before.Load(last)) return;
-    const QString former = QString::fromStdString(before.ImageBoxFolder()),
-                  present = QString::fromStdString(now.ImageBoxFolder());
-    if (former == present || !former.endsWith("/.local/share/Tessaro/Tessaro_Database/") ||
-        present != Folders::database() || QFile::exists(former))
-        return;
-    OFLOG_WARN(getScpLogger(), "The images of " << before.ImageBoxFolder() << " are here now");
-    ServerNotice::Tell(ServerNotice::imagesMoved, {former, present});
-}
-
 bool DcmStoreSCP::loadSettings() {
     ReadVersionInfo();
     const bool isLoaded = m_configuration.LoadOwn();
@@ -115,12 +100,7 @@ bool DcmStoreSCP::loadSettings() {
     logUidRoots();
     const std::string& error = m_configuration.GetError();
     const QString file = QString::fromStdString(GetConfigurationFile());
-    if (Installation::hasRestoredServerConfiguration()) {
-        OFLOG_WARN(getScpLogger(), "The configuration was missing; use what could be read of it last");
-        ServerNotice::Tell(ServerNotice::configurationRestored, {file});
-    }
     if (isLoaded && error.empty()) {
-        tellOfMovedImages(m_configuration);
         DcmConfiguration::KeepOwn();
     } else if (isLoaded) {
         OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");

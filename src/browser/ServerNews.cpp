@@ -34,13 +34,6 @@ QString ServerNewsText(const QStringList& notice,
         return sentence("NewsConfigurationDamaged",
                         "The storage server's settings are damaged. It uses those of before. File: %s",
                         {first});
-    if (kind == "ConfigurationRestored")
-        return sentence("NewsConfigurationRestored",
-                        "The storage server's settings were missing. It uses those of before. File: %s",
-                        {first});
-    if (kind == "ImagesMoved")
-        return sentence("NewsImagesMoved", "The folder %s is not there. The images in %s are used.",
-                        {first, second});
     if (kind == "DatabaseDamaged")
         return sentence(
             "NewsDatabaseDamaged",

@@ -112,33 +112,17 @@ bool convertOlderConfiguration(const QString& older) {
     return steward.waitForFinished(longestWaitMs) && steward.exitCode() == 0;
 }
 
-QString restoredMarker() {
-    return Folders::server() + "server.xml.restored";
-}
-
-// A copy of another user's data, or of another computer's, names his folders; what lay there lies here now.
-// Any other folder that is not there is a disc or share that is away, and stays.
-void followMovedData(const QString& file) {
-    static const QRegularExpression database("\"([^\"]*/\\.local/share/Tessaro/)Tessaro_Database/?\"");
-    QFile old(file);
-    if (!old.open(QFile::ReadOnly)) return;
-    QString text = QString::fromLatin1(old.readAll());  // each byte stays as it is
-    const QRegularExpressionMatch match = database.match(text);
-    if (!match.hasMatch() || !QFileInfo::exists(Folders::database() + "Tessaro_Database.db")) return;
-    const QString former = match.captured(1);
-    if (QFileInfo::exists(QString::fromUtf8(former.toLatin1()) + "Tessaro_Database")) return;
-    text.replace('"' + former + "Tessaro_Database/\"", "\"\"");
-    text.replace('"' + former + "Tessaro_Database\"", "\"\"");
-    text.replace('"' + former, '"' + QString::fromLatin1(Folders::data().toHtmlEscaped().toUtf8()));
-    const QByteArray bytes = text.toLatin1();
-    SavedFile moved(file);
-    if (moved.open(QFile::WriteOnly) && moved.write(bytes) == bytes.size()) moved.commit();
+// The port in the settings that the server has used last; 0 when there are none.
+int formerPort() {
+    QFile file(Folders::lastServerConfiguration());
+    if (!file.open(QFile::ReadOnly)) return 0;
+    static const QRegularExpression port("port=\"(\\d+)\"");
+    return port.match(QString::fromUtf8(file.readAll())).captured(1).toInt();
 }
 
 bool writeServerConfiguration() {
     const QString file = Folders::server() + "server.xml", older = Folders::server() + "server.ini";
-    followMovedData(file);
-    if (QFileInfo::exists(file) || Installation::restoreServerConfiguration()) return true;
+    if (QFileInfo::exists(file)) return true;
     if (QFileInfo::exists(older) && convertOlderConfiguration(older)) return QFileInfo::exists(file);
     const QByteArray text = Installation::serverConfiguration(Installation::choosePort());
     SavedFile out(file);
@@ -148,11 +132,14 @@ bool writeServerConfiguration() {
 }  // namespace
 
 int Installation::choosePort() {
+    // The server may be running, and stay at its port.
+    const auto isFree = [former = formerPort()](int port) {
+        return port == former || (canListen(port) && reserve(port));
+    };
     // A trial installation never takes the standard port, whoever starts it.
-    if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && canListen(standardPort) && reserve(standardPort))
-        return standardPort;
+    if (qEnvironmentVariableIsEmpty("TESSARO_ROOT") && isFree(standardPort)) return standardPort;
     for (int port = defaultUserPort; port <= lastPort; ++port)
-        if (canListen(port) && reserve(port)) return port;
+        if (isFree(port)) return port;
     return 0;
 }
 
@@ -169,17 +156,6 @@ QByteArray Installation::serverConfiguration(int port) {
         .arg(port)
         .arg(Folders::isMachineWide() ? 1 : 0)
         .toUtf8();
-}
-
-bool Installation::restoreServerConfiguration() {
-    const QString file = Folders::server() + "server.xml", last = Folders::lastServerConfiguration();
-    if (QFileInfo::exists(file) || !QFileInfo::exists(last) || !copyOnce(last, file)) return false;
-    QFile(restoredMarker()).open(QFile::Append);
-    return true;
-}
-
-bool Installation::hasRestoredServerConfiguration() {
-    return QFile::remove(restoredMarker());
 }
 
 void Installation::closeFilesToOthers() {
@@ -206,6 +182,9 @@ bool Installation::prepare(QString* error) {
     if (!setup.lock(longestWaitMs))
         return refuse(QStringLiteral("The data folder %1 is not ready: %2").arg(data, setup.errorString()));
 
+    // A disc or share that is away leaves an empty folder or a link behind. Nothing at all: it was deleted.
+    if (const QFileInfo box(QDir::cleanPath(Folders::database())); !box.exists() && !box.isSymLink())
+        StorageFolders::forget(box.filePath());
     for (const QString& folder :
          {Folders::config(), Folders::hangings(), Folders::logs(), Folders::server(), Folders::database()})
         if (!StorageFolders::isMissing(folder) && !Rights::makeFolder(folder))

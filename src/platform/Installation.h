@@ -6,11 +6,10 @@
 class Installation {
 public:
     /// Makes what an installation needs and lacks: folders, those of this user closed to all others, default
-    /// files, server.xml as it was last, with what an older server.ini says, or with a port that this user
-    /// may open. Existing files are never touched. Every program calls it before it reads any setting;
-    /// programs that start at the same moment wait for each other. Costs a few milliseconds when nothing is
-    /// missing. False when the data folder cannot be used; `error` then names it and the reason, and the
-    /// program should end.
+    /// files, server.xml with what an older server.ini says, or with a port that this user may open. Existing
+    /// files are never touched. Every program calls it before it reads any setting; programs that start at
+    /// the same moment wait for each other. Costs a few milliseconds when nothing is missing. False when the
+    /// data folder cannot be used; `error` then names it and the reason, and the program should end.
     static bool prepare(QString* error = nullptr);
 
     /// Everything that this program makes from now on can be read by its user alone, machine-wide by the
@@ -19,12 +18,6 @@ public:
 
     /// The text of a server.xml for this port, with every folder of this installation.
     static QByteArray serverConfiguration(int port);
-
-    /// Puts back what the server could read last of a server.xml that has gone. False when there is one, or
-    /// nothing to put back. To be called before anything writes a new one.
-    static bool restoreServerConfiguration();
-    /// Whether that has happened since the last call.
-    static bool hasRestoredServerConfiguration();
 
     /// The port for a new server: the standard one, or the next that can be opened. Each call gives another
     /// one, also in other processes, as long as this process lives. 0 when there is none.

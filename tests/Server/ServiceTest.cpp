@@ -165,20 +165,22 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::cannotStart);
 }
 
-TEST_F(ServiceTest, MissingConfigurationComesBack) {
-    ASSERT_TRUE(m_server.stop());
-    const QString file = QString::fromStdString(GetConfigurationFile());
-    const QByteArray before = contentOf(file);
-    ASSERT_TRUE(QFile::remove(file));
-    m_server.start();  // with its own port
-    EXPECT_TRUE(contentOf(file) == before);
-    EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::configurationRestored);
-
-    // Also when it goes while a program runs.
-    ASSERT_TRUE(QFile::remove(file));
+// Whoever deletes it wants to begin anew, or has forgotten the password.
+TEST_F(ServiceTest, WithoutConfigurationTheDefaultsHold) {
     DcmConfiguration configuration;
-    EXPECT_TRUE(configuration.LoadOwn());
-    EXPECT_EQ(configuration.server.general.port, m_server.port());
+    ASSERT_TRUE(configuration.LoadOwn());
+    configuration.server.general.aetitle = "MINE";
+    configuration.SetPassword("forgotten");
+    ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+    m_server.start();
+    ASSERT_TRUE(m_server.stop());
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(GetConfigurationFile())));
+    EXPECT_EQ(quorin("--help").exitCode, 0);
+    DcmConfiguration now;
+    ASSERT_TRUE(now.LoadOwn());
+    EXPECT_EQ(now.server.general.aetitle, "SERVER");
+    EXPECT_FALSE(now.HasPassword());
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
 }
 
 TEST_F(ServiceTest, SettingsOfAnOlderServerAreTakenOverByWhoComesFirst) {

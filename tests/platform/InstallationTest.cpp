@@ -3,9 +3,11 @@
 #include <QDir>
 #include <QFile>
 #include <QRegularExpression>
+#include <functional>
 
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/StorageFolders.h"
 #include "support/FileContent.h"
 #include "support/TestInstallation.h"
 
@@ -45,31 +47,30 @@ TEST(Installation, neverTouchesWhatIsThere) {
     EXPECT_EQ(contentOf(file), "the site's own");
 }
 
-// Somebody puts back a copy that he made under another name.
-TEST(Installation, findsTheImagesOfACopiedDataFolder) {
+// Its server may be running, and the devices know its port.
+TEST(Installation, keepsItsPortWhenItsSettingsAreDeleted) {
     const TestInstallation installation;
-    const QByteArray before = qgetenv("TESSARO_ROOT");
-    qputenv("TESSARO_ROOT", installation.path("Müller & Söhne").toUtf8());
-    EXPECT_TRUE(Installation::prepare());
-    const QString file = Folders::server() + "server.xml", former = "/home/jörg/.local/share/Tessaro/";
-    const auto foldersAfter = [&](const QString& imageBox) {
-        QFile settings(file);
-        EXPECT_TRUE(settings.open(QFile::WriteOnly));
-        settings.write(QString("<a imagebox=\"%1\" database=\"%1\" log=\"%2Logs/x.log\"/>")
-                           .arg(imageBox, former)
-                           .toUtf8());
-        settings.close();
-        EXPECT_TRUE(Installation::prepare());
-        return QString(contentOf(file));
+    ASSERT_TRUE(Installation::prepare());
+    const QString file = Folders::server() + "server.xml";
+    const QByteArray before = contentOf(file);
+    ASSERT_TRUE(QFile::copy(file, Folders::lastServerConfiguration()) && QFile::remove(file));
+    ASSERT_TRUE(Installation::prepare());
+    EXPECT_EQ(contentOf(file), before);
+}
+
+// A deleted folder is made anew. An empty one, or a link to nothing, is the place of a disc that is away.
+TEST(Installation, beginsAnewWhereTheImagesWereDeleted) {
+    const TestInstallation installation;
+    const QString box = QDir::cleanPath(Folders::database());
+    const auto isMissingAfter = [&](const std::function<bool()>& change) {
+        EXPECT_TRUE(Installation::prepare() && StorageFolders::mark(box));
+        EXPECT_TRUE(QDir(box).removeRecursively() && change() && Installation::prepare());
+        return StorageFolders::isMissing(box);
     };
-    // An empty installation has nothing to offer, and another disc is only away.
-    EXPECT_TRUE(foldersAfter(former + "Tessaro_Database/").contains(former + "Tessaro_Database/"));
-    EXPECT_TRUE(QFile(Folders::database() + "Tessaro_Database.db").open(QFile::WriteOnly));
-    EXPECT_TRUE(foldersAfter("/media/disc/").contains("imagebox=\"/media/disc/\""));
-    const QString text = foldersAfter(former + "Tessaro_Database/");
-    EXPECT_TRUE(text.startsWith("<a imagebox=\"\" database=\"\" log=\"")) << text.toStdString();
-    EXPECT_TRUE(text.contains("Müller &amp; Söhne/data/Logs/x.log")) << text.toStdString();
-    qputenv("TESSARO_ROOT", before);
+    EXPECT_FALSE(isMissingAfter([] { return true; }));
+    EXPECT_TRUE(QFileInfo(box).isDir());
+    EXPECT_TRUE(isMissingAfter([&] { return QDir().mkdir(box); }));
+    EXPECT_TRUE(isMissingAfter([&] { return QFile::link(installation.path("disc"), box); }));
 }
 
 TEST(Installation, namesADataFolderThatCannotBeMade) {

@@ -5,7 +5,6 @@
 #include <QFileInfo>
 
 #include "platform/Folders.h"
-#include "platform/Installation.h"
 #include "platform/SharedFolder.h"
 #include "serveradmin/model/ConfigurationKeys.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -124,7 +123,6 @@ bool DcmConfiguration::Load(const std::string& path) {
 }
 
 bool DcmConfiguration::LoadOwn() {
-    Installation::restoreServerConfiguration();
     if (Load(GetConfigurationFile())) return true;
     const std::string reason = m_error, last = Folders::lastServerConfiguration().toStdString();
     const bool isLoaded = QFileInfo(Folders::lastServerConfiguration()).isFile() && Load(last);

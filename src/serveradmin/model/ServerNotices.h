@@ -13,11 +13,9 @@ struct ServerNotice {
     qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
 
     // Names, and their values.
-    static constexpr char portTaken[] = "PortTaken";                          ///< port
-    static constexpr char cannotStart[] = "CannotStart";                      ///< reason
-    static constexpr char configurationDamaged[] = "ConfigurationDamaged";    ///< file
-    static constexpr char configurationRestored[] = "ConfigurationRestored";  ///< file
-    static constexpr char imagesMoved[] = "ImagesMoved";                      ///< former folder, present one
+    static constexpr char portTaken[] = "PortTaken";                        ///< port
+    static constexpr char cannotStart[] = "CannotStart";                    ///< reason
+    static constexpr char configurationDamaged[] = "ConfigurationDamaged";  ///< file
     static constexpr char databaseDamaged[] = "DatabaseDamaged";
     static constexpr char databaseProblem[] = "DatabaseProblem";  ///< reason
     static constexpr char objectsRefused[] = "ObjectsRefused";    ///< AE title of the sender, number, reason
