@@ -1,7 +1,6 @@
 #include "browser/ProgramStart.h"
 
 #include <QApplication>
-#include <QDateTime>
 #include <QDirIterator>
 #include <QElapsedTimer>
 #include <QFileInfo>
@@ -22,6 +21,7 @@
 #include "companions/UrlScheme.h"
 #include "core/Background.h"
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/DatabaseWatch.h"
@@ -252,9 +252,30 @@ void ProgramStart::ReadServerSettings() {
         server.DisableHardDiskCaching();  // files are shown where they lie
 }
 
+// A wrong clock, or a slip in Steward, makes nearly all studies old: then people decide.
+bool ProgramStart::MayDeleteOldStudies(int days) {
+    const auto [due, all] = Archive::Instance().CountOldStudies(days);
+    if (4 * due <= 3 * all) return true;
+    m_browser->StartWatching();  // devices do not wait for the answer
+    const QString question = TNyLocalize::Localize(
+        "ImageboxMostAreOld",
+        "%d of %d studies were received more than %d days ago. Do you want to delete them?");
+    const QString reason = TNyLocalize::Localize(
+        "ImageboxWhyOld", "Today is %s. Steward says after how many days studies are deleted.");
+    return ShowMessage(
+               m_browser.get(),
+               {.text = FillPlaceholders(question,
+                                         {QString::number(due), QString::number(all), QString::number(days)}),
+                .details = FillPlaceholders(reason, {FormatSettings().DateToStr(QDate::currentDate())}),
+                .type = QMessageBox::Warning,
+                .buttons = QMessageBox::Yes | QMessageBox::Cancel,
+                .defaultButton = QMessageBox::Cancel}) == QMessageBox::Yes;
+}
+
 void ProgramStart::DeleteOldStudies() {
     const TServerSettings& server = *info()->GetServerSettings();
     if (!Archive::Instance().IsOpen() || server.OverFlowMode == 0 || server.OverFlowDays <= 0) return;
+    if (!MayDeleteOldStudies(server.OverFlowDays)) return;
     m_browser->ShowStatus(TNyLocalize::Localize("ImageboxCleanUp", "Imagebox clean-up in progress"));
     const QStringList gone = Archive::Instance().ManageStudyOverflow(
         server.OverFlowDays, [this](int studies) { m_splash->SetProgressMax(studies); },
@@ -293,16 +314,15 @@ void ProgramStart::Complete(const QStringList& parameters) {
         OfferMigration(*m_browser);
     }
     m_ris->Start(m_calls, TRemoteCall::BuildForwardedParameters(parameters));
-    RunInBackground("CleanUp", [] { CleanUp(); });
+    RunInBackground("CleanUp", [begun = m_begun] { CleanUp(begun); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
     // Last, for it may be answered late: calls of other programs are taken meanwhile.
     if (!Folders::isDiscEdition() && !m_isClosed) OfferKeptReports(*m_browser, *m_viewer);
 }
 
-void ProgramStart::CleanUp() {
-    static const QDateTime start = QDateTime::currentDateTime().addSecs(-60);
-    deleteOlderThan(info()->TempDir(), start);
+void ProgramStart::CleanUp(const QDateTime& begun) {
+    deleteOlderThan(info()->TempDir(), begun);
     const int days = info()->GetAdditionalSettings()->DeleteLogFilesAfterNumberOfDays;
     if (days > 0) DeleteFilesOlderThan(info()->LogDir(), "*.log", days);
 }

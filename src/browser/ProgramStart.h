@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QStringList>
 #include <QTimer>
 #include <functional>
@@ -42,12 +43,14 @@ private:
     void ShowSplashScreen();
     void MakeWindows();
     static void ReadServerSettings();
+    bool MayDeleteOldStudies(int days);
     void DeleteOldStudies();
     void Complete(const QStringList& parameters);
     void EndForSystem();
-    static void CleanUp();
+    static void CleanUp(const QDateTime& begun);
     qint64 TakeMessage(const MailMessage& message);
 
+    const QDateTime m_begun = QDateTime::currentDateTime();
     const Furnish m_furnish;
     std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;

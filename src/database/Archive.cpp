@@ -382,6 +382,17 @@ QString Archive::PutAside(const QString& studyUid) {
     return folder;
 }
 
+Archive::StudyCount Archive::CountOldStudies(int days) {
+    StudyCount count;
+    Changes("CountOldStudies", {}, [&](TSQLiteAdapter& database) {
+        TSQLiteConnection& connection = database.Connection();
+        count.due = connection.GetStudiesForOverflowManagement(days).size();
+        for (const auto& study : connection.ORMCache().KVListStudy) count.all += !study->Row->locked;
+        return true;
+    });
+    return count;
+}
+
 QStringList Archive::ManageStudyOverflow(int days, const std::function<void(int)>& begun,
                                          const std::function<void()>& deletedOne) {
     TArrStudyInfo due;

@@ -72,6 +72,11 @@ public:
     /// Takes a study's series out of database and image box, to be sent to the server again: see
     /// TSQLiteConnection::PutAside. An empty text when nothing has changed.
     QString PutAside(const QString& studyUid);
+    struct StudyCount {
+        qsizetype due = 0, all = 0;
+    };
+    /// Of the studies that are not locked, how many were received more than so many days ago.
+    StudyCount CountOldStudies(int days);
     /// Deletes the studies that were received more than so many days ago, but for those that are locked or in
     /// use. Names what went.
     QStringList ManageStudyOverflow(int days, const std::function<void(int count)>& begun,

@@ -91,32 +91,24 @@ struct StudyMarks {
     bool isKnown = false, read = false, locked = false;
     QString registered;
     int patient = -1;
-    qint64 place = 0;  // among the rows: in which order studies came
 };
 
 StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     StudyMarks marks;
-    Query query(file,
-                "SELECT read, locked, created_time, local_patient_id, rowid FROM study WHERE study_iuid = ?");
+    Query query(file, "SELECT read, locked, created_time, local_patient_id FROM study WHERE study_iuid = ?");
     query << study;
     marks.isKnown = query.next();
-    if (marks.isKnown)
-        query >> marks.read >> marks.locked >> marks.registered >> marks.patient >> marks.place;
+    if (marks.isKnown) query >> marks.read >> marks.locked >> marks.registered >> marks.patient;
     return marks;
 }
 
-// Without a date the new one stays, and without a place, too. Another study that was written anew can have
-// taken the place meanwhile.
+// Without a date the new one stays.
 void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) {
     if (!marks.isKnown) return;
     (Query(file,
-           "UPDATE study SET rowid = (SELECT max(rowid) + 1 FROM study) WHERE rowid = ? AND study_iuid <> ?")
-     << marks.place << study)
-        .run();
-    (Query(file,
-           "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3), "
-           "rowid = iif(?5 = 0, rowid, ?5) WHERE study_iuid = ?4")
-     << marks.read << marks.locked << marks.registered << study << marks.place)
+           "UPDATE study SET read = ?1, locked = ?2, created_time = iif(?3 = '', created_time, ?3) "
+           "WHERE study_iuid = ?4")
+     << marks.read << marks.locked << marks.registered << study)
         .run();
 }
 
@@ -164,12 +156,21 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
 // image the oldest row is one of its own, as replaced rows are entered anew. What was made here is not
 // resent. Returns whose the study stays.
 std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
-    const auto oldest = ObjectRows::oldestOfDevice(file, study.StudyInstanceUID.trimmed(),
-                                                   study.Series.first().Images.first().SopInstUID.trimmed());
-    if (!oldest) return {};
+    Query oldest(file,
+                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
+                 "WHERE study_iuid = ? AND sop_iuid <> ? "
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
+                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
+                 "ORDER BY image.rowid LIMIT 1");
+    oldest << study.StudyInstanceUID.trimmed() << study.Series.first().Images.first().SopInstUID.trimmed();
+    if (!oldest.next()) return {};
+    QString series, sop;
+    oldest >> series >> sop;
     const ImageBox box(path + "/../../..");
     TStudyInfo other;
-    if (!THeaderClass().ReadObjectHeader(box.imageFile(oldest->study, oldest->series, oldest->sop), other) ||
+    if (!THeaderClass().ReadObjectHeader(box.imageFile(study.StudyInstanceUID, series, sop), other) ||
         Compare(study.Patient(), other.Patient()) == PatientMatch::Same)
         return {};
     return other;
@@ -320,23 +321,6 @@ int ObjectRows::findPatient(DatabaseFile& file, const QString& id, const QString
     int number = -1;
     if (query.next()) query >> number;
     return number;
-}
-
-std::optional<ImageBox::Uids> ObjectRows::oldestOfDevice(DatabaseFile& file, const QString& study,
-                                                         const QString& besides) {
-    Query oldest(file,
-                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
-                 "WHERE study_iuid = ? AND sop_iuid <> ? "
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
-                 "ORDER BY image.rowid LIMIT 1");
-    oldest << study << besides;
-    if (!oldest.next()) return {};
-    ImageBox::Uids image{study, {}, {}};
-    oldest >> image.series >> image.sop;
-    return image;
 }
 
 EnteredRows ObjectRows::enter(DatabaseFile& file, const TStudyInfo& study, const QString& path) {

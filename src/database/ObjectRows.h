@@ -1,11 +1,9 @@
 #pragma once
 
-#include <optional>
-
-#include "database/ImageBox.h"
 #include "database/Registration.h"
 
 class DatabaseFile;
+class ImageBox;
 
 /// How objects get their rows. Each call is one transaction; rows that exist stay as they are, but for
 /// the time of a patient's latest registration.
@@ -36,10 +34,5 @@ QStringList replace(DatabaseFile& file, const QStringList& sopUids, const QList<
 
 /// -1 when there is none. Blanks at the ends do not count.
 int findPatient(DatabaseFile& file, const QString& id, const QString& name);
-
-/// The oldest image of a study, `besides` left aside, that is neither capture, presentation state, report nor
-/// document: those can have been made here.
-std::optional<ImageBox::Uids> oldestOfDevice(DatabaseFile& file, const QString& study,
-                                             const QString& besides = {});
 
 }  // namespace ObjectRows

@@ -4,9 +4,7 @@
 
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
-#include "database/ObjectRows.h"
 #include "database/SQLiteConnection.h"
-#include "dicom/Uids.h"
 
 // What people type becomes LIKE patterns; every value is bound. An empty pattern stands for "anything".
 
@@ -62,32 +60,6 @@ QString jsonList(const QStringList& values) {
     return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 
-// The last day but so many on which studies came. Empty when there were fewer.
-QString dayOfUse(DatabaseFile& file, int later) {
-    Query used(file,
-               "SELECT DISTINCT date(created_time) AS day FROM study "
-               "WHERE created_time < date('now', '+2 days') ORDER BY day DESC LIMIT 1 OFFSET ?");
-    used << later;
-    return used.texts().value(0);
-}
-
-// The newest day that does not stand on this computer's clock alone: a device has given it, or, where none
-// has sent anything for thirty days of use, seven later ones have followed. "yyyy-mm-dd", empty when there is
-// none.
-QString confirmedDay(DatabaseFile& file) {
-    QString study, day;
-    Query dated(file,
-                "SELECT study_iuid, study_date FROM study WHERE study_date <= created_time "
-                "AND created_time >= ? ORDER BY study_date DESC");
-    dated << dayOfUse(file, 30);
-    while (dated.next()) {
-        dated >> study >> day;
-        // What was made here has its day from this clock, films, too.
-        if (!IsOwnUID(study) && ObjectRows::oldestOfDevice(file, study)) return day;
-    }
-    return dayOfUse(file, 7);
-}
-
 }  // namespace
 
 void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
@@ -115,17 +87,8 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
     return query.texts();
 }
 
-// Clocks go wrong, and what they have written stays. A study whose date of registration lies in the future,
-// or before that of an earlier row, came no later than the next one; and none came before it, or an earlier
-// one, was made.
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
-    Query query(File(),
-                "SELECT study_iuid FROM (SELECT study_iuid, locked, "
-                "max(iif(study_date <= date('now'), study_date, '')) OVER (ORDER BY place) AS made, "
-                "min(iif(created_time = latest, latest, NULL)) OVER (ORDER BY place DESC) AS received "
-                "FROM (SELECT *, rowid AS place, max(iif(created_time < date('now', '+2 days'), "
-                "created_time, '')) OVER (ORDER BY rowid) AS latest FROM study)) "
-                "WHERE locked = 0 AND max(made, received) < date(min(date('now'), ?), ?)");
-    query << confirmedDay(File()) << QStringLiteral("-%1 day").arg(NumberOfDays);
+    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', ?)");
+    query << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }

@@ -12,6 +12,7 @@
 
 #include "core/Files.h"
 #include "core/Texts.h"
+#include "database/DatabaseFile.h"
 #include "network/ServerCtrl.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
@@ -93,4 +94,32 @@ TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     EXPECT_TRUE(viewer->waitForFinished(60000));
     EXPECT_EQ(viewer->exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(viewer->exitCode(), 0);
+}
+
+TEST_F(ViewerProgram, AsksBeforeMostStudiesGoByTheirAge) {
+    WriteFile(Folders::server() + "server.xml",
+              R"(<Quorin><server><general port="11112"/><control mode="0"/></server>)"
+              R"(<overflow><general mode="1" maxdayslocal="30"/></overflow></Quorin>)");
+    DatabaseFile database(Folders::database());
+    database.execute(
+        "INSERT INTO patient (patient_id, patient_name) VALUES ('P1', 'Doe');"
+        "INSERT INTO study (study_iuid, local_patient_id, created_time, locked) VALUES "
+        "('1.1', 1, '2020-01-01', 0), ('1.2', 1, '2020-01-01', 0), ('1.3', 1, '2020-01-01', 0), "
+        "('1.4', 1, '2999-01-01', 1)");
+    const auto studies = [&] {
+        Query all(database, "SELECT study_iuid FROM study ORDER BY study_iuid");
+        return all.texts().join(' ');
+    };
+    auto viewer = Run("Tessaro", {});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Log().contains("Server Communication"); }, 60000))
+        << "devices do not wait for the answer";
+    viewer->terminate();
+    EXPECT_TRUE(viewer->waitForFinished());
+    EXPECT_EQ(studies(), "1.1 1.2 1.3 1.4");
+
+    database.execute("UPDATE study SET created_time = '2999-01-01' WHERE study_iuid = '1.1'");
+    viewer = Run("Tessaro", {});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return studies() == "1.1 1.4"; }, 60000)) << studies().toStdString();
+    viewer->terminate();
+    EXPECT_TRUE(viewer->waitForFinished());
 }

@@ -90,15 +90,6 @@ TEST_F(ArchiveDoor, MakesNoFolderWhereTheProgramWasStarted) {
     EXPECT_FALSE(QFileInfo::exists(windows));
 }
 
-// The clean-up by age needs their order.
-TEST_F(ArchiveDoor, StudiesThatAreWrittenAnewTogetherKeepTheirPlaces) {
-    const TStudyInfo first = TestArchive::object(1, 1, 1), second = TestArchive::object(2, 1, 1);
-    for (const TStudyInfo& object : {first, second}) files.enter(object);
-    ASSERT_TRUE(ReplaceRows({TestArchive::sopUid(1, 1, 1), TestArchive::sopUid(2, 1, 1)},
-                            {placed(second), placed(first)}));
-    EXPECT_EQ(files.look("SELECT study_iuid FROM study ORDER BY rowid"), QStringList({one, two}));
-}
-
 TEST_F(ArchiveDoor, ListsMarksAndDeletes) {
     for (int image : {1, 2}) files.enter(TestArchive::object(1, 4, image));
     files.enter(TestArchive::object(1, 9, 1));

@@ -148,9 +148,7 @@ TEST_F(Deleting, AStoredFindingStaysDeletedWhenTheProgramIsKilledMeanwhile) {
 
 TEST_F(Deleting, SparesLockedAndRecentStudies) {
     archive.enter(TestArchive::object(3, 1, 1));
-    TStudyInfo recent = TestArchive::object(4, 1, 1);
-    recent.StudyDate = QDate::currentDate().toString("yyyyMMdd");
-    archive.enter(recent);
+    archive.enter(TestArchive::object(4, 1, 1));
     DatabaseFile other(archive.installation.path("db"));
     other.execute("UPDATE study SET created_time = '2020-01-01 10:00:00.000' WHERE study_iuid <> '1.2.3.4'");
     archive.database.UpdateLockFlag(TestArchive::studyUid(3), true);
@@ -161,72 +159,6 @@ TEST_F(Deleting, SparesLockedAndRecentStudies) {
     EXPECT_EQ(steps, 2);
     EXPECT_EQ(archive.look("SELECT study_iuid FROM study ORDER BY study_iuid"),
               QStringList({TestArchive::studyUid(3), TestArchive::studyUid(4)}));
-}
-
-TEST_F(Deleting, AWrongClockMakesNoStudyOld) {
-    DatabaseFile file(archive.installation.path("db"));
-    // A day on which the clock stood in 1970, and a clock that runs years ahead of all that was received.
-    for (const char* clock : {"UPDATE study SET created_time = '1970-01-01 00:00:09.000' WHERE rowid = "
-                              "(SELECT max(rowid) FROM study)",
-                              "UPDATE study SET created_time = '2020-01-01 10:00:00.000'"}) {
-        file.execute(clock);
-        EXPECT_EQ(archive.connection.GetStudiesForOverflowManagement(30), QStringList()) << clock;
-    }
-}
-
-TEST_F(Deleting, CleansUpByTheAgeThatStudiesReallyHave) {
-    const QString ct = "1.2.840.10008.5.1.4.1.1.2", capture = "1.2.840.10008.5.1.4.1.1.7";
-    struct Entry {
-        int received, made;  // so many days ago by this computer's clock and by the study's own date
-        QString sopClass;
-    };
-    QList<Entry> daily{{99, 900, ct}, {50, 50, capture}};
-    for (int day = 30; day >= 0; --day) daily << Entry{day, day, capture};
-    const struct {
-        const char* name;
-        QList<Entry> studies;  // in the order in which they came
-        QStringList due;
-    } cases[] = {
-        {"in order", {{99, 99, ct}, {31, 900, ct}, {29, 29, ct}, {0, 0, ct}}, {"0", "1"}},
-        {"the clock is ahead, a picture comes", {{440, 440, ct}, {400, 400, ct}, {0, 0, capture}}, {"0"}},
-        {"the clock is ahead, a device goes on", {{440, 440, ct}, {401, 401, ct}, {0, 400, ct}}, {"0"}},
-        {"the clock is ahead where only pictures are", {{400, 400, capture}, {0, 0, capture}}, {}},
-        {"one came while it was ahead",
-         {{99, 99, ct}, {-300, 60, ct}, {50, 50, ct}, {0, 0, ct}},
-         {"0", "1", "2"}},
-        {"it was ahead until today",
-         {{99, 99, ct}, {-300, 900, ct}, {-299, 900, capture}, {0, 0, ct}},
-         {"0"}},
-        {"it is behind", {{-300, -300, ct}, {-280, 900, ct}, {0, -290, ct}}, {}},
-        {"it was behind until today", {{99, 99, ct}, {9999, 900, ct}, {9998, 900, ct}, {0, 0, ct}}, {"0"}},
-        {"it was behind on the first day", {{9999, 1, ct}, {0, 0, ct}}, {}},
-        {"it was behind until all from before had gone",
-         {{400, 35, ct}, {370, 5, ct}, {369, 900, ct}, {0, 0, ct}},
-         {"0"}},
-        {"only pictures come, but for a disc once", daily, {"0", "1"}},
-        {"a device is ahead", {{99, -300, ct}, {98, 98, ct}, {0, -400, ct}, {0, 0, ct}}, {"0", "1"}},
-    };
-    DatabaseFile file(archive.installation.path("db"));
-    const QDateTime now = QDateTime::currentDateTime();
-    for (const auto& [name, studies, due] : cases) {
-        file.execute("DELETE FROM study; DELETE FROM series; DELETE FROM image");
-        for (qsizetype i = 0; i < studies.size(); ++i) {
-            const auto& [received, made, sopClass] = studies[i];
-            const QString uid = QString::number(i);
-            (Query(file,
-                   "INSERT INTO study (study_iuid, local_patient_id, created_time, study_date) VALUES (?, 1, "
-                   "?, ?)")
-             << uid << now.addDays(-received) << now.date().addDays(-made))
-                .run();
-            (Query(file, "INSERT INTO series (series_iuid, study_iuid) VALUES (?1, ?1)") << uid).run();
-            (Query(file, "INSERT INTO image (sop_iuid, series_iuid, sop_cuid) VALUES (?1, ?1, ?2)")
-             << uid << sopClass)
-                .run();
-        }
-        QStringList found = archive.connection.GetStudiesForOverflowManagement(30);
-        found.sort();
-        EXPECT_EQ(found, due) << name;
-    }
 }
 
 TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {

@@ -80,15 +80,6 @@ TEST_F(RegenerationTest, MarksStayAndRowsWithoutFileGo) {
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("1"));
 }
 
-// The clean-up by age needs it. The names of folders do not tell in which order studies came.
-TEST_F(RegenerationTest, StudiesStayInTheOrderInWhichTheyCame) {
-    const QStringList order = archive.look("SELECT study_iuid FROM study ORDER BY rowid");
-    for (const QString& study : {studies[0], studies[1], studies[0]}) {
-        archive.connection.RenewStudy(study, Regeneration::ReadStudy(ImageBox(archive.boxFolder), study));
-        EXPECT_EQ(archive.look("SELECT study_iuid FROM study ORDER BY rowid"), order);
-    }
-}
-
 TEST_F(RegenerationTest, FilesInAWrongPlaceGoToTheirOwnAndUnreadableOnesAreNamed) {
     archive.connection.ClearSQLiteDB();
     ASSERT_TRUE(QFile::rename(files[0], archive.boxFolder + "loose.dcm"));
