@@ -58,8 +58,8 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Findings go to the archive that a study is from. What is here can be another patient's than the archive's,
-// also since the retrieve began.
+// Findings go to the archive that a study is from, but not to an anonymous copy of it. An archive that has
+// corrected a name in its list alone sends the former one.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())
@@ -70,8 +70,10 @@ void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
         this,
         [rows]() mutable {
             const CorrectionNotes notes = CorrectionNotes::Here();
-            rows.removeIf(
-                [&](const TStudyInfo& row) { return row.Server.isEmpty() || notes.StoredAsOther(row); });
+            rows.removeIf([&](const TStudyInfo& row) {
+                const std::optional<TStudyInfo> other = notes.StoredAsOther(row);
+                return row.Server.isEmpty() || (other && CorrectionNotes::IsOfCopy(row, *other));
+            });
             return rows;
         },
         [](const auto& theirs) {

@@ -135,16 +135,6 @@ void LocalStudies::RetrieveEnded(const TDCMNetThrdClass& job) {
 // An archive's study, and the patient of its images here.
 struct LocalStudies::Renaming {
     TStudyInfo row, stored;
-
-    // It has the UIDs of its original.
-    bool IsOfCopy() const {
-        const auto lacks = [this](QString TStudyInfo::*value) {
-            return (row.*value).trimmed().isEmpty() && !(stored.*value).trimmed().isEmpty();
-        };
-        const bool isOtherId = row.PatientID.trimmed().toUpper() != stored.PatientID.trimmed().toUpper();
-        return lacks(&TStudyInfo::PatientName) || lacks(&TStudyInfo::PatientID) ||
-               (isOtherId && lacks(&TStudyInfo::AccessionNumber));
-    }
 };
 
 void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then) {
@@ -183,7 +173,10 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
         lines << other.row.Server + ", " + whoseHere(other.row, other.stored).join('\n');
     }
     Message message{.details = lines.join('\n'), .type = QMessageBox::Warning};
-    if (std::any_of(others.begin(), others.end(), [](const Renaming& other) { return other.IsOfCopy(); })) {
+    const auto isOfCopy = [](const Renaming& other) {
+        return CorrectionNotes::IsOfCopy(other.row, other.stored);
+    };
+    if (std::any_of(others.begin(), others.end(), isOfCopy)) {
         message.text = TNyLocalize::Localize(
             "ArchiveHasCopy",
             "The archive seems to have an anonymous copy of images that are stored here. If an emergency "
@@ -204,8 +197,11 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
         message.captions = {TNyLocalize::Localize("RenameStored", "Rename stored images")};
     }
     QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
-    return ShowMessage(front, message) == QMessageBox::Yes && RenameStored &&
-           RenameStored(rows, purpose == For::Viewer);
+    if (ShowMessage(front, message) != QMessageBox::Yes || !RenameStored ||
+        !RenameStored(rows, purpose == For::Viewer))
+        return false;
+    for (const TStudyInfo& row : std::as_const(rows)) m_failed.remove(row.StudyInstanceUID);
+    return true;
 }
 
 // --------------------------------------------------------------------------------- into the local database

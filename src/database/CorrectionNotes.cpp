@@ -285,6 +285,15 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
     return {};
 }
 
+bool CorrectionNotes::IsOfCopy(const TStudyInfo& ofArchive, const TStudyInfo& stored) {
+    const auto lacks = [&](QString TStudyInfo::*value) {
+        return (ofArchive.*value).trimmed().isEmpty() && !(stored.*value).trimmed().isEmpty();
+    };
+    const bool isOtherId = ofArchive.PatientID.trimmed().toUpper() != stored.PatientID.trimmed().toUpper();
+    return lacks(&TStudyInfo::PatientName) || lacks(&TStudyInfo::PatientID) ||
+           (isOtherId && lacks(&TStudyInfo::AccessionNumber));
+}
+
 bool CorrectionNotes::IsAnonymous(const QString& study) const {
     const Note note = read(NoteOf(study));
     return std::any_of(note.entries.begin(), note.entries.end(),

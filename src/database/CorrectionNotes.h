@@ -45,6 +45,9 @@ public:
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
         return StoredAsOther(study, study.StudyInstanceUID);
     }
+    /// Whether the archive has an anonymous copy of such a study: it has the UIDs of its original, and lacks
+    /// what tells whose it is.
+    static bool IsOfCopy(const TStudyInfo& ofArchive, const TStudyInfo& stored);
 
     bool IsAnonymous(const QString& study) const;
 

@@ -1919,6 +1919,54 @@ TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy)
     EXPECT_FALSE(answers.Asked().filter("anonymous copy").isEmpty());
 }
 
+// It still is the study's archive: reports go there, and later series come from there.
+TEST_F(BrowserWithServer, AnArchiveCanCorrectANameInItsListAlone) {
+    ProvideWork(*form);
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "Holm^Ida";
+    phantom.slices = 2;
+    const auto sendAndCorrect = [&](const char* folder) {
+        Send(phantom.write(installation.path(folder)), archive->port());
+        QFile list(installation.path("archive/images/index.dat"));
+        ASSERT_TRUE(list.open(QIODevice::ReadWrite));
+        const QByteArray corrected = list.readAll().replace("Holm^Ida", "Berg^Ida");
+        list.seek(0);
+        list.write(corrected);
+    };
+    const auto hasAll = [&](int count) {
+        return until([&] { return Archive::Instance().NumberOfFiles(phantom.studyUid) == count; }) &&
+               until([] { return TDcmNetThreadHandler::Instance().Count() == 0; });
+    };
+    sendAndCorrect("first");
+    Type("edPatientName", "Berg");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    Open(0);
+    ASSERT_TRUE(hasAll(2));
+    EXPECT_TRUE(until([&] { return ReportedStudy::Archive(phantom.studyUid) == "Main"; }));
+    EXPECT_EQ(NamesHere(phantom.studyUid), QStringList({"Holm^Ida", "Holm^Ida"}));
+
+    phantom.seriesUid += ".2";
+    sendAndCorrect("second");
+    viewer->ClearViewer();
+    PreparedAnswers answers;
+    TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
+    study.Local = true;
+    form->Parts().local->FetchBeside({study});
+    const auto isTold = [] {
+        const QWidgetList windows = QApplication::topLevelWidgets();
+        return std::any_of(windows.begin(), windows.end(),
+                           [](const QWidget* window) { return window->objectName() == "MessageDialog"; });
+    };
+    EXPECT_TRUE(until(isTold)) << "that it has to be opened from the archive's list";
+    answers.Press(QMessageBox::Yes).Use([](QDialog& dialog) {
+        EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
+        return dialog.result();
+    });
+    Open(0);
+    EXPECT_TRUE(hasAll(4));
+    EXPECT_EQ(NamesHere(phantom.studyUid), QStringList(4, "Berg^Ida"));
+}
+
 // Who clicks again, because a slow folder has not answered yet, is not asked again.
 TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
     ProvideWork(*form);
