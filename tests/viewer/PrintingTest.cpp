@@ -27,7 +27,7 @@ protected:
         answers.Use([&](QDialog& preview) {
             preview.findChild<QAbstractButton*>(scope)->click();
             for (const QLabel* label : preview.findChildren<QLabel*>())
-                if (label->text().contains("page", Qt::CaseInsensitive)) pages = label->text();
+                if (label->text().startsWith("Pages ") || label->text() == "One page") pages = label->text();
             return int(QDialog::Rejected);
         });
         form->Commands()->Find("Druckvorschau1")->trigger();
