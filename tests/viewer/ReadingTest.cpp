@@ -945,7 +945,7 @@ TEST_F(Reading, AFilterReachesAllViewsOfTheImage) {
 }
 
 TEST_F(Reading, WhatCannotBeDoneIsGreyed) {
-    Phantom colour(Phantom::Ultrasound), grey(Phantom::CT);
+    Phantom colour(Phantom::Ultrasound), grey(Phantom::EnhancedMR);
     Read({&colour, &grey});
     const auto isOffered = [&](const QString& preset) {
         form->Commands()->Refresh();

@@ -42,12 +42,6 @@ TEST_F(Presets, SurviveARestart) {
     EXPECT_EQ(WindowPresets::Load(), own);
 }
 
-TEST_F(Presets, TheBuiltInOnesAreKnownWhateverTheirNames) {
-    ASSERT_TRUE(WindowPresets::Save({{"Lunge", "-400", "1400"}, {"Mine", "-400", "1500"}}));
-    EXPECT_TRUE(WindowPresets::IsBuiltIn(WindowPresets::Load()[0]));
-    EXPECT_FALSE(WindowPresets::IsBuiltIn(WindowPresets::Load()[1]));
-}
-
 TEST_F(Presets, AnUnreadableFileIsKept) {
     WriteFile(file(), QByteArray("{\"window settings\": [{\"name\": \"Mine\""));
     EXPECT_EQ(WindowPresets::Load().size(), 6);

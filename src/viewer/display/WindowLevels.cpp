@@ -5,7 +5,6 @@
 
 #include "core/Logger.h"
 #include "imageview/View.h"
-#include "picture/measuring/RegionStatistics.h"
 #include "picture/pixels/WindowChoice.h"
 #include "ui/CommandTable.h"
 #include "ui/language/Texts.h"
@@ -37,12 +36,6 @@ bool WindowLevels::hasGreyPicture() const {
     return view->HasImage() && view->DicomData().HasGreyValues();
 }
 
-bool WindowLevels::suits(const WindowPreset& preset) const {
-    const TdView* view = m_views.ActiveView()->GetActiveView();
-    return hasGreyPicture() && (CountsHounsfield(view->DicomData(), view->State().image->header.get()) ||
-                                !WindowPresets::IsBuiltIn(preset));
-}
-
 ViewDisplay& WindowLevels::meant() const {
     TdView* view = m_views.ActiveView();
     return (view->Display().Scope() == 1 ? view->GetActiveView() : view)->Display();
@@ -51,7 +44,7 @@ ViewDisplay& WindowLevels::meant() const {
 void WindowLevels::enablePresets() {
     for (QAction* action : WindowLevelPopup->actions())
         if (action->property(isPreset).toBool() && !action->isSeparator())
-            action->setEnabled(suits(m_dialog->Presets()[action->data().toInt()]));
+            action->setEnabled(hasGreyPicture());
 }
 
 void WindowLevels::addCommands(CommandTable& commands) {
@@ -116,7 +109,7 @@ bool WindowLevels::ApplyWindowPreset(int index) {
         TLogger::getInstance()->LogError("Could not apply window level.", "Viewer");
         return false;
     }
-    if (!suits(presets[index])) return false;
+    if (!hasGreyPicture()) return false;
     TdView* whole = m_views.ActiveView();
     meant().SetWindow(values->width, values->center);
     if (whole->Display().Scope() == 0) whole->FUseLastWindowValues = true;

@@ -22,14 +22,13 @@ public:
     explicit WindowLevels(const ViewerParts& parts);
 
     /// The preset at this place of the list, from 0. False when there is none, when its numbers cannot be
-    /// read, and when it does not suit the picture: the built-in ones are made for CT.
+    /// read, and when the picture is not grey.
     bool ApplyWindowPreset(int index);
     void BuildWindowLevelPopup();
 
 private:
     void addCommands(CommandTable& commands);
     bool hasGreyPicture() const;
-    bool suits(const WindowPreset& preset) const;
     ViewDisplay& meant() const;  ///< the active view's, or with scope "Image" that of its active tile
     void enablePresets();
     void autoContrast();

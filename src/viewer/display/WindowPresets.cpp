@@ -4,7 +4,6 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <algorithm>
 
 #include "core/Config.h"
 #include "core/Files.h"
@@ -21,11 +20,6 @@ QString settingsFile() {
     return TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "window_settings.json";
 }
 
-QList<WindowPreset> shipped() {
-    return {{"Brain", "50", "80"},        {"Skull", "1000", "3500"}, {"Lung", "-400", "1400"},
-            {"Mediastinum", "50", "300"}, {"Abdomen", "50", "350"},  {"Bones", "800", "1800"}};
-}
-
 }  // namespace
 
 std::optional<WindowValues> ValuesOf(const WindowPreset& preset) {
@@ -35,19 +29,14 @@ std::optional<WindowValues> ValuesOf(const WindowPreset& preset) {
 }
 
 QList<WindowPreset> WindowPresets::BuiltIn() {
-    QList<WindowPreset> presets = shipped();
+    QList<WindowPreset> presets{{"Brain", "50", "80"},    {"Skull", "1000", "3500"},
+                                {"Lung", "-400", "1400"}, {"Mediastinum", "50", "300"},
+                                {"Abdomen", "50", "350"}, {"Bones", "800", "1800"}};
     QStringList names;
     for (const WindowPreset& preset : presets) names << preset.name;
     names = LocalizeLines("WinSettingsDialog", "Messages", names);
     for (int i = 0; i < presets.size(); ++i) presets[i].name = names.value(i);
     return presets;
-}
-
-bool WindowPresets::IsBuiltIn(const WindowPreset& preset) {
-    const QList<WindowPreset> presets = shipped();
-    return std::any_of(presets.cbegin(), presets.cend(), [&](const WindowPreset& one) {
-        return one.center == preset.center && one.width == preset.width;
-    });
 }
 
 QList<WindowPreset> WindowPresets::Load() {

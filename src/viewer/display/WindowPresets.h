@@ -28,6 +28,4 @@ public:
     static std::optional<QList<WindowPreset>> Change(const QList<WindowPreset>& before,
                                                      const QList<WindowPreset>& mine);
     static QList<WindowPreset> BuiltIn();
-    /// By its values, whatever its name: a stored list has them, too.
-    static bool IsBuiltIn(const WindowPreset& preset);
 };
