@@ -97,14 +97,16 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
     m_wish = {};
-    applyMode({});
     // The study beside the main one changes places with it.
     if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
     placement.SetMainStudy(studyUid);
     FAutoTileActivated = false;
     resetViews();
     m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
-    if (m_grids.Has(studyUid)) bringBack();
+    if (m_grids.Has(studyUid)) {
+        bringBack();
+        m_parts.sideBar.SetToolbarMode(settings().LeftToolBarIndex);
+    }
     UpdateTimerTimer();
 }
 
@@ -283,15 +285,6 @@ void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
     }
 }
 
-// Without a wish the reader's own one, which is never "Sync": that ends with the studies it was chosen for.
-void StudyDisplay::applyMode(std::optional<int> wanted) {
-    const int last = settings().LeftToolBarIndex;
-    const int own = last == SideBarModes::Sync ? int(SideBarModes::Off) : last;
-    m_parts.sideBar.SetToolbarMode(wanted.value_or(own));
-    settings().LeftToolBarIndex = own;
-    if (wanted == SideBarModes::Sync) emit SyncWanted();
-}
-
 void StudyDisplay::layOut() {
     FAutoTileActivated = true;
     applyStoredScope();
@@ -306,7 +299,9 @@ void StudyDisplay::layOut() {
         m_parts.placement.IsPlaced = true;
         m_parts.placement.AutoLoadSeries(1);
         if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
-        applyMode(wish.mode);
+        const int mode = wish.mode.value_or(settings().LeftToolBarIndex);
+        m_parts.sideBar.SetToolbarMode(mode);
+        if (mode == SideBarModes::Sync) emit SyncWanted();
     }
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
         m_parts.views.ClearMonitorViews(2);  // it was there before this one came

@@ -78,7 +78,6 @@ private:
     void chooseAlternative(int protocolIndex);
     void resetViews();
     void applyGrid(const std::optional<QPoint>& wanted);
-    void applyMode(std::optional<int> wanted);
     QString reasonForNoImages() const;
 
     const ViewerParts m_parts;

@@ -159,9 +159,12 @@ TEST_F(Bars, TheSidePanelChoosesOneMode) {
     EXPECT_TRUE(table.Find("Off")->isChecked()) << "choosing it again does not switch it off";
     panel.SetToolbarMode(1);
     EXPECT_EQ(panel.ToolbarMode(), 2) << "a disabled mode keeps the old one";
-    EXPECT_EQ(selected.count(), 2);
+    EXPECT_EQ(selected.count(), 0) << "no choice of the user's";
+    table.Find("Sync")->trigger();
+    EXPECT_EQ(selected.count(), 1);
+    EXPECT_EQ(panel.ToolbarMode(), 0);
     panel.SetToolbarMode(7);
-    EXPECT_FALSE(table.Find("Off")->isChecked());
+    EXPECT_FALSE(table.Find("Sync")->isChecked());
 }
 
 TEST_F(Thumbs, SizeFollowsNumberAndRoom) {

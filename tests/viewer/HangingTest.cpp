@@ -682,7 +682,35 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "D"; }));
     EXPECT_EQ(Parts().sideBar.ToolbarMode(), 3) << "the mode before comes back";
     Parts().sideBar.SetToolbarMode(0);
-    EXPECT_EQ(Settings().LeftToolBarIndex, 3);
+    EXPECT_EQ(Settings().LeftToolBarIndex, 3) << "no choice of the reader's";
+}
+
+TEST_F(Hanging, SyncStaysOnLikeTheOtherModes) {
+    Settings().AutoTileViews = true;
+    Phantom dense(Phantom::CT), sparse(Phantom::CT);
+    dense.slices = 20;
+    dense.sliceDistance = 2;
+    dense.seriesNumber = 2;
+    sparse.origin[2] += 12;
+    sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
+    sparse.studyUid = dense.studyUid;
+    Import(sparse);
+    Import(dense);
+    Open({Study("First^Patient", {"A", "B"}), Row(dense.studyUid)});
+    form->Commands()->Find("SynchBtn")->trigger();
+    const auto views = [this] { return Parts().views.VisibleViews(); };
+    const auto areCoupled = [&] {
+        return views().size() == 2 && views()[0]->Synchronize() && views()[1]->Synchronize();
+    };
+    Parts().display.ShowStudy(1);
+    EXPECT_TRUE(Until([&] { return areCoupled() && Painted(); }));
+    EXPECT_TRUE(Until([&] { return views()[0]->LoadedImageNumber() + views()[1]->LoadedImageNumber() == 6; }))
+        << "at one level";
+    Parts().display.ShowStudy(0);
+    EXPECT_TRUE(areCoupled()) << "also in a study that comes back";
+    MakeWindow();
+    Open({Row(dense.studyUid)});
+    EXPECT_TRUE(Until(areCoupled)) << "also after a restart";
 }
 
 TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {

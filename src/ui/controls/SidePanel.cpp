@@ -61,6 +61,7 @@ void TSidePanel::SetToolbarMode(int Value) {
     }
     QAction* action = m_items[Value].button->defaultAction();
     if (!action->isEnabled()) return;
+    const QSignalBlocker blocker(this);
     // A click would switch off the button that is on already.
     if (action->isCheckable()) action->setChecked(false);
     action->trigger();

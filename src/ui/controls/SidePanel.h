@@ -23,7 +23,7 @@ public:
 
     /// The place of the button chosen last.
     int ToolbarMode() const { return FToolbarMode; }
-    /// Chooses a button as a click would, OnButtonSelect included. A disabled one keeps the old choice; a
+    /// Chooses a button as a click would, but without OnButtonSelect. A disabled one keeps the old choice; a
     /// place without a button checks none.
     void SetToolbarMode(int Value);
     void SetButtonSize(int ToolButtonSize);
@@ -32,7 +32,7 @@ public:
     QSize sizeHint() const override;
 
 signals:
-    void OnButtonSelect(int Index, QAction* action);
+    void OnButtonSelect(int Index, QAction* action);  ///< the user has chosen it
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

@@ -271,17 +271,16 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
     const HangingProtocolFile file(source->path);
     m_source = source;
     m_current = protocolIndex.value_or(fittingAlternative(file, source->section));
-    // What the window remembers of grids and modes is the reader's own.
+    // What the window remembers of grids is the reader's own.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
-    const auto own =
-        std::tuple(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex);
+    const auto own = std::pair(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split);
     m_awaited.clear();
     m_waits = std::make_unique<QObject>();  // what waits of the choice before ends
     if (source->section.isEmpty())
         applyGeneral(file);
     else
         applySpecific(file, source->section);
-    std::tie(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split, custom.LeftToolBarIndex) = own;
+    std::tie(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split) = own;
     m_parts.commands.Refresh();
     return true;
 }
