@@ -1,5 +1,7 @@
 #include "browser/ServerNews.h"
 
+#include <QRegularExpression>
+
 #include "dicom/SopClassNames.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -7,6 +9,12 @@
 bool IsAboutServersState(const QStringList& notice) {
     static const QStringList kinds{"PortTaken", "CannotStart", "DatabaseDamaged", "DatabaseProblem"};
     return kinds.contains(notice.value(0));
+}
+
+bool IsAboutFullDisc(const QStringList& notice) {
+    // In the words of the system, and of the database.
+    static const QRegularExpression reason("No space left on device|disk is full");
+    return notice.value(0) == "ObjectsRefused" && notice.value(3).contains(reason);
 }
 
 bool IsContinuedBy(const QStringList& notice, const QStringList& later) {
@@ -42,6 +50,11 @@ QString ServerNewsText(const QStringList& notice,
             {});
     if (kind == "DatabaseProblem")
         return sentence("NewsDatabaseProblem", "No images can be received: %s", {first});
+    if (IsAboutFullDisc(notice))
+        return sentence("NewsDiscFull",
+                        "The disc of the image box was full, and images from %s were refused. Please delete "
+                        "studies that are no longer needed, and send these images again.",
+                        {first});
     if (kind == "ObjectsRefused" && second == "1")
         return sentence("NewsOneRefused", "An image from %s was refused: %s", {first, third});
     if (kind == "ObjectsRefused")

@@ -6,6 +6,9 @@
 /// Whether a notice says why the server cannot work, and not what has happened meanwhile.
 bool IsAboutServersState(const QStringList& notice);
 
+/// Whether a notice says that the disc of the images is full: all devices are refused then.
+bool IsAboutFullDisc(const QStringList& notice);
+
 /// Whether the later notice counts what the earlier one has begun to tell.
 bool IsContinuedBy(const QStringList& notice, const QStringList& later);
 

@@ -12,6 +12,7 @@
 #include "network/ServerCtrl.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
+#include "ui/MessageDialog.h"
 
 namespace {
 
@@ -132,6 +133,7 @@ void ServerWatch::TakeNews(const QList<QStringList>& notices) {
         m_news << notice;
         TLogger::getInstance()->LogError(ServerNewsText(notice), source);
         emit Told(ServerNewsText(notice, NameOfStudy));
+        if (IsAboutFullDisc(notice)) ShowWorkFailure(ServerNewsText(notice));
     }
 }
 

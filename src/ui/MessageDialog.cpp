@@ -7,6 +7,7 @@
 #include <QPointer>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QSet>
 #include <QTimer>
 
 #include "ui/AnswerScript.h"
@@ -209,10 +210,11 @@ QString ReasonOrLog(const QString& reason) {
 void ShowWorkFailure(const QString& problem) {
     constexpr int quiet = 60'000, pause = 300;  // ms
     static QHash<QString, QElapsedTimer> told;
+    static QSet<QString> onScreen;
     QElapsedTimer& last = told[problem];
     const bool isRepeated = last.isValid() && !last.hasExpired(quiet);
     last.start();
-    if (isRepeated) return;
+    if (isRepeated || onScreen.contains(problem)) return;
     const Message message{.text = TNyLocalize::Localize("WorkFailed", "Something could not be done."),
                           .details = problem,
                           .type = QMessageBox::Warning};
@@ -220,12 +222,14 @@ void ShowWorkFailure(const QString& problem) {
         ShowMessage(nullptr, message);
         return;
     }
+    onScreen.insert(problem);
     auto* wait = new QTimer(qApp);
     QObject::connect(wait, &QTimer::timeout, wait, [wait, message] {
         if (QApplication::activeModalWidget()) return wait->start(pause);
         QDialog* dialog = MakeMessageDialog(QApplication::activeWindow(), message);
         dialog->setAttribute(Qt::WA_DeleteOnClose);
         dialog->setAttribute(Qt::WA_ShowWithoutActivating);
+        QObject::connect(dialog, &QObject::destroyed, qApp, [message] { onScreen.remove(message.details); });
         dialog->show();
         wait->deleteLater();
     });

@@ -31,8 +31,8 @@ QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 QString ReasonOrLog(const QString& reason);
 
 /// Tells of a failure that no window has shown, for TellForgottenFailures: beside the user's own work,
-/// without taking the focus, and not while a dialog waits. The same words again within a minute are not
-/// shown.
+/// without taking the focus, and not while a dialog waits. The same words are not shown again
+/// while they are on the screen, nor within a minute.
 void ShowWorkFailure(const QString& problem);
 
 /// A text with OK in the middle of a window.

@@ -12,6 +12,7 @@
 #include "platform/MessagePipe.h"
 #include "platform/Messages.h"
 #include "support/TestInstallation.h"
+#include "ui/PreparedAnswers.h"
 
 namespace {
 
@@ -96,14 +97,22 @@ TEST(ServerWatch, TellsWhatTheServerHasToldMeanwhile) {
         const QByteArray now = QByteArray::number(QDateTime::currentMSecsSinceEpoch());
         notices.write("[{\"kind\":\"PortTaken\",\"time\":" + now +
                       ",\"values\":[\"104\"]},"
+                      "{\"kind\":\"ObjectsRefused\",\"time\":" +
+                      now +
+                      "0,\"values\":[\"CT1\",\"3\",\"No space left on device\"]},"
                       "{\"kind\":\"NotForwarded\",\"time\":" +
                       now + "1,\"values\":[\"PACS@host:104\",\"1.2.3\",\"43\"]}]");
         notices.close();
+        const PreparedAnswers answers;
         QSignalSpy told(&watch, &ServerWatch::Told);
         watch.Start();
         ASSERT_TRUE(told.wait());
-        const QStringList news{"43 images were not forwarded to PACS@host:104. Study: Doe, John"};
-        EXPECT_EQ(told.size(), 1) << "it runs: that it did not start is an old story";
+        const QString discIsFull =
+            "The disc of the image box was full, and images from CT1 were refused. Please delete studies "
+            "that are no longer needed, and send these images again.";
+        const QStringList news{discIsFull, "43 images were not forwarded to PACS@host:104. Study: Doe, John"};
+        EXPECT_EQ(told.size(), 2) << "it runs: that it did not start is an old story";
+        EXPECT_EQ(answers.Details(), QStringList(discIsFull)) << "a message, not only the status line";
         EXPECT_EQ(watch.News(), news);
         watch.ForgetNews();
         EXPECT_EQ(watch.News(), QStringList());
