@@ -1,16 +1,13 @@
 // Studies by mail, as a person sends and receives them: both windows, a server, a database.
 #include <gtest/gtest.h>
 
-#include <QBuffer>
 #include <QComboBox>
 #include <QDir>
-#include <QImage>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
-#include <QTextBlock>
 #include <QThread>
 #include <QTreeView>
 
@@ -209,118 +206,29 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
     }
 }
 
-TEST(MailText, APageOfTablesInEachOtherIsReadAsText) {
-    MailText text;
-    text.resize(600, 400);
-    text.show();
-    ReceivedMail mail;
-    mail.isHtml = true;
-    for (int i = 0; i < 60; ++i) mail.text += "<table><tr><td>";
-    mail.text += "<b>Friday</b>";
-    text.ShowMail(mail);
-    EXPECT_EQ(text.toPlainText().trimmed(), "Friday");
-    mail.text =
-        "<STYLE>p {color: red}</STYLE><p><b>Monday</b></p><table><tr><td>9:00</td></tr></table>Yours<br/>" +
-        QString("<i>x</i>").repeated(9000);
-    text.ShowMail(mail);
-    EXPECT_TRUE(text.toPlainText().trimmed().startsWith("Monday"))
-        << text.toPlainText().left(99).toStdString();
-    EXPECT_EQ(text.toPlainText().count('\n'), 3) << text.toPlainText().left(99).toStdString();
-    for (const int count : {1, 20'000}) {
-        mail.text = QString("<i ").repeated(count) + "><br>CRP <5, creatinine < 1.2 mg/dl</i>";
-        text.ShowMail(mail);
-        EXPECT_EQ(text.toPlainText().trimmed(), "CRP <5, creatinine < 1.2 mg/dl") << "what is no tag is text";
-    }
-}
-
-// Each of them takes Qt minutes, or all the time there is.
+// Each of them takes Qt minutes, or all the time there is, when it gets the page.
 TEST(MailText, NoMailHoldsUpTheWindow) {
+    const TestInstallation installation;
     MailText text;
     text.resize(600, 400);
     text.show();
-    const QString cell = "<td colspan=99 rowspan=99>x";
-    const QString pages[] = {
-        "<table cellpadding=2147483647><tr><td>x</table>",
-        "<table cellspacing='2147483647'><tr><td>x</table>",
-        "<style>p {margin: 9999999px}</style><p>x</p>",
-        "<table><tr><td style=\"padding:&#57;999999em\">x</table>",
-        QString("<p style=\"margin:9999px\">x</p>").repeated(2400),
-        QString("<img height=9999>").repeated(4900) + 'x',
-        "<p style=\"font-size:999px\">" + QString("x ").repeated(200'000),
-        "<table>" + QString("<tr><td colspan=1000 rowspan=1000>x").repeated(100) + "</table>",
-        "<table>" + ("<tr>" + cell).repeated(100) + "</table>",
-        "<table><tr>" + QString("<td>x").repeated(2400) + QString("<tr><td>").repeated(1200) + "</table>",
-        "<table><tr><td colspan=2&#48;480>x" + QString("<tr>").repeated(2000),
-        "<table><tr><td c&#x6F;lspan=+20480>x" + QString("<tr>").repeated(2000),
-        "<p style=\"line-height:9999px\">" + QString("xxxxxxxxxxxxxxx ").repeated(60'000),
-        "<p style=\"line-height:99999%\">" + QString("xxxxxxxxxxxxxxx ").repeated(60'000),
-        QString("<table><tr><td>").repeated(11) + QString("x ").repeated(500'000),
-        "<style>" + QString("p,").repeated(200'000) + "p {margin:0}</style>" + QString("<p>x").repeated(4900),
-        "<p>x" + QString("&#769;").repeated(170'000),
-        "<p>" + QString(1 << 20, 'x')};
-    for (const QString& page : pages) {
+    const auto shows = [&](const QString& page) {
         ReceivedMail mail;
-        mail.isHtml = true;
-        mail.text = page;
+        mail.letter = ReadPage(page);
         text.ShowMail(mail);
         text.grab();
-        EXPECT_TRUE(text.toPlainText().contains('x')) << page.left(60).toStdString();
-    }
-    QImage tall(600, 32'000, QImage::Format_Mono);
-    tall.fill(0);
-    QBuffer picture;
-    ASSERT_TRUE(picture.open(QIODevice::WriteOnly) && tall.save(&picture, "png"));
-    ReceivedMail own;
-    own.isHtml = true;
-    own.inside = {{"tall", picture.data()}, {"style", QByteArray("p,").repeated(200'000) + "p {margin:0}"}};
+        return text.toPlainText().trimmed();
+    };
     for (const QString& page :
-         {QString("<p><img src=\"cid:tall\">x").repeated(2400),
-          "<link rel=stylesheet><style>@import \"cid:style\";</style>" + QString("<p>x").repeated(4900)}) {
-        own.text = page;
-        text.ShowMail(own);
-        text.grab();
-        EXPECT_TRUE(text.toPlainText().contains('x')) << page.left(60).toStdString();
-    }
-    ReceivedMail line;
-    line.text = QString(1 << 20, 'x');
-    text.ShowMail(line);
-    text.grab();
-    EXPECT_EQ(text.toPlainText().size(), line.text.size());
-    line.text = 'x' + QString(1 << 20, QChar(0x301)) + 'y';
-    text.ShowMail(line);
-    text.grab();
-    EXPECT_TRUE(text.toPlainText().endsWith('y'));
-}
-
-// As newsletters and laboratories send them.
-TEST(MailText, OrdinaryPagesKeepTheirLook) {
-    MailText text;
-    for (const QString& page :
-         {QString("<img width=4032 height=3024>").repeated(20) + "<b>x</b>",
-          "<table cellpadding=20 style=\"font-size:16px\"><tr><td colspan=100>x</td></tr>" +
-              ("<tr>" + QString("<td rowspan=\"2\">x</td>").repeated(7) + "</tr>").repeated(300) + "</table>",
-          "<div style=\"margin-left:-9999px\">x</div>" +
-              QString("<p style=\"margin:0\"><b>x</b></p>").repeated(300)}) {
-        ReceivedMail mail;
-        mail.isHtml = true;
-        mail.text = page;
-        text.ShowMail(mail);
-        EXPECT_TRUE(text.property("paper").toBool()) << page.left(60).toStdString();
-    }
-}
-
-TEST(MailText, ACoveringLetterIsReadableBesideADarkPage) {
-    const TestInstallation installation;
-    WriteFile(installation.path("mail.eml"),
-              "Content-Type: multipart/mixed; boundary=a\r\n\r\n--a\r\n\r\nLeft knee\r\n--a\r\n"
-              "Content-Type: text/html\r\n\r\n<html><head><style>p { color: white }</style></head>"
-              "<body bgcolor=black><p>News</p></body></html>\r\n--a--\r\n");
-    MailText text;
-    text.ShowMail(ReadMail(installation.path("mail.eml"), installation.path("in/")));
-    const QTextBlock letter = text.document()->firstBlock();
-    ASSERT_EQ(letter.text().trimmed(), "Left knee");
-    EXPECT_EQ(letter.blockFormat().background().color(), QColor(Qt::white));
-    EXPECT_EQ(letter.begin().fragment().charFormat().foreground().color(), QColor(Qt::black));
+         {QString("<img src=/dev/ptmx>x"), QString("<body background='file:///dev/zero'>x"),
+          QString("<table cellpadding=2147483647><tr><td>x"),
+          QString("<p>x") + QString(1 << 20, QChar(0x301)), "<p>x" + QString("&#769;").repeated(170'000),
+          QString("<table><tr><td>").repeated(60'000) + 'x', QString("<i ").repeated(300'000) + ">x"})
+        EXPECT_TRUE(shows(page).startsWith('x')) << page.left(60).toStdString();
+    for (const QString& page : {QString("<b>x</b>x"), QString("x<br>"), QString("<p>x"), QString("x"),
+                                QString("&lt;"), QString("<ul><li>x")})
+        EXPECT_TRUE(shows(page.repeated((1 << 20) / page.size())).endsWith("Only its beginning is shown."))
+            << page.toStdString();
 }
 
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {

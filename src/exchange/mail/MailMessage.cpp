@@ -4,13 +4,12 @@
 #include <fcntl.h>
 #include <gmime/gmime.h>
 
+#include <QBuffer>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QRegularExpression>
+#include <QImageReader>
 #include <QStringDecoder>
-#include <QTextDocument>
-#include <algorithm>
 #include <memory>
 
 #include "core/Error.h"
@@ -144,25 +143,13 @@ public:
 
     // Below each other: a covering letter, what it forwards, the note of a mailing list.
     void PutTextsTogether() {
-        m_mail.isHtml =
-            std::any_of(m_texts.begin(), m_texts.end(), [](const Letter& letter) { return letter.isHtml; });
-        QStringList texts;
-        for (const auto& [text, isHtml] : std::as_const(m_texts)) {
-            QString page = text;
-            if (m_mail.isHtml && !isHtml)  // the colours of a page beside it hold for all
-                page = Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal)
-                           .replace("<p>", "<p style=\"color: black; background-color: white\">");
-            texts << page;
+        for (const Letter& letter : std::as_const(m_texts)) {
+            if (!m_mail.letter.isEmpty()) m_mail.letter.append({"\n", {}, {}});
+            m_mail.letter += letter;
         }
-        m_mail.text = texts.join('\n');
     }
 
 private:
-    struct Letter {
-        QString text;
-        bool isHtml;
-    };
-
     void ReadLeaf(GMimePart* part) {
         GMimeContentType* type = g_mime_object_get_content_type(GMIME_OBJECT(part));
         const QByteArray kind = QByteArray(g_mime_content_type_get_media_type(type)).toLower();
@@ -178,7 +165,7 @@ private:
 
     // Many programs give an id to every picture, also to those that no text shows.
     void TakeOther(GMimePart* part, const char* id) {
-        if (id) m_mail.inside.insert(QString::fromUtf8(id), ContentOf(part));
+        if (id) m_mail.inside.insert(QString::fromUtf8(id), PictureOf(part));
         if (const char* name = g_mime_part_get_filename(part);
             name && (!id || g_mime_part_is_attachment(part)))
             m_mail.notSaved << QString::fromUtf8(name);
@@ -190,14 +177,25 @@ private:
         const bool isHtml =
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
         // Many programs put a page without a word beside the letter or the appointment.
-        static const QRegularExpression noContent(
-            unseenParts +
-                "|<(?=[a-z/!?])(?!img)[^<>]*>?|[\\s\\p{Z}\\p{Cf}]"
-                "|&(?:nbsp|e[mn]sp|thinsp|zwn?j|shy|#0*(?:9|1[03]|32|160|173|819[4-9]|820[0-7]|8239)"
-                "|#x0*(?:[9ad]|20|a0|ad|200[0-9a-f]|202f))\\b;?",
-            QRegularExpression::CaseInsensitiveOption);
-        const QString content = isHtml ? QString(text).remove(noContent) : text.trimmed();
-        if (!content.isEmpty()) m_texts.append({text, isHtml});
+        const Letter letter = ReadPage(isHtml ? text : "<pre>" + text.toHtmlEscaped());
+        if (!letter.isEmpty() && !text.trimmed().isEmpty()) m_texts.append(letter);
+    }
+
+    // No larger than a sheet on the screen. A small file can be a picture of any size.
+    QImage PictureOf(GMimePart* part) {
+        constexpr QSize sheet(880, 1200);
+        constexpr qint64 mostPixels = 500'000'000, fewest = 5'000'000;
+        QBuffer file;
+        file.setData(ContentOf(part));
+        QImageReader reader(&file);
+        if (!QByteArrayList{"png", "jpeg", "gif", "bmp"}.contains(reader.format())) return {};
+        const QSize size = reader.size();
+        m_pixels += std::max(fewest, qint64(size.width()) * size.height());
+        if (m_pixels > mostPixels) return {};
+        reader.setAutoTransform(true);
+        if (size.boundedTo(sheet) != size)
+            reader.setScaledSize(size.scaled(sheet, Qt::KeepAspectRatio).expandedTo({1, 1}));
+        return reader.read();
     }
 
     // Some letters in Latin-1 say that they are in UTF-8, and others nothing that is known.
@@ -241,6 +239,7 @@ private:
     ReceivedMail& m_mail;
     const QString m_folder;
     QList<Letter> m_texts;
+    qint64 m_pixels = 0;  // of all pictures
 };
 
 }  // namespace
@@ -272,11 +271,9 @@ ReceivedMail ReadMail(const QString& fileName, const QString& folder) {
     if (!message) throw Error(fileName + ": no mail");
     ReceivedMail mail;
     takeHead(message.get(), mail);
-    GMimeObject* whole = g_mime_message_get_mime_part(message.get());
-    if (whole && GMIME_IS_MULTIPART(whole)) mail.parts = g_mime_multipart_get_count(GMIME_MULTIPART(whole));
     QDir().mkpath(folder);
     PartReader reader(mail, folder);
-    reader.Read(whole);
+    reader.Read(g_mime_message_get_mime_part(message.get()));
     reader.PutTextsTogether();
     return mail;
 }

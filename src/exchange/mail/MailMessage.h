@@ -2,8 +2,10 @@
 
 #include <QDateTime>
 #include <QHash>
+#include <QImage>
 #include <QStringList>
 
+#include "exchange/mail/Letter.h"
 #include "exchange/mail/MailAddresses.h"
 
 /// Mails as files and as what people see of them.
@@ -27,18 +29,11 @@ struct MailHead {
 MailHead ReadMailHead(const QByteArray& lines);
 
 struct ReceivedMail : MailHead {
-    QString text;
-    bool isHtml = false;
-    int parts = 0;                      ///< directly below the mail
-    QHash<QString, QByteArray> inside;  ///< pictures of the text, by their content id
-    QStringList attachments;            ///< paths of the saved files
-    QStringList notSaved;               ///< names of what else is attached, as pictures
+    Letter letter;
+    QHash<QString, QImage> inside;  ///< pictures of the letter, by their content id
+    QStringList attachments;        ///< paths of the saved files
+    QStringList notSaved;           ///< names of what else is attached, as pictures
 };
-
-/// A pattern, with one group: parts of an HTML page that nobody sees. Letters may be in any case.
-inline const QString unseenParts =
-    "<!--(?:[^-]++|-(?!->))*+(?:-->)?"
-    "|<(?!\\w+[^<>]*/>)(?:title\\b[^<]*+|(style|xml)\\b(?:[^<]++|<(?!/\\1))*+)";
 
 /// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)
 /// in the folder, which is made when missing; nothing is written anywhere else. Equal names are numbered.

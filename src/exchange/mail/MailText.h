@@ -4,17 +4,11 @@
 
 #include "exchange/mail/MailMessage.h"
 
-/// Shows the text of a mail from outside. It shows pictures that the mail itself brings, and nothing of this
-/// computer or of the network; links do nothing.
+/// Shows the text of a mail from outside, at most some twenty sheets. Links do nothing; their addresses can
+/// be seen and copied.
 class MailText : public QTextBrowser {
 public:
     explicit MailText(QWidget* parent = nullptr);
 
     void ShowMail(const ReceivedMail& mail);
-
-protected:
-    QVariant loadResource(int type, const QUrl& name) override;
-
-private:
-    QHash<QString, QByteArray> m_inside;
 };

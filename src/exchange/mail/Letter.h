@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QList>
+#include <QTextCharFormat>
+
+/// A piece of a letter: text of one look, or a picture.
+struct LetterPart {
+    QString text;  ///< "\n" ends a paragraph, U+2028 a line
+    QTextCharFormat look;
+    QString picture;  ///< its content id in the mail
+};
+using Letter = QList<LetterPart>;
+
+/// What can be read on an HTML page from outside: its text, the looks that change what it says, and the
+/// mail's own pictures. Nothing else of the page is kept, so none can hold up a window. Empty when there is
+/// nothing to read. Any thread; the time grows only with the length.
+Letter ReadPage(const QString& page);
