@@ -107,9 +107,14 @@ void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
 
 void ViewMarking::RenewValues() {
     MeasurementStore& store = *m_view.FMeasureList;
-    const MeasurementScale scale = Scale();
+    const ViewState& state = m_view.State();
+    // A snapshot would fill in the new values beforehand, and undoing this step would leave them.
+    ViewMarks marks;
+    marks.entries = MarksOf(store, state.sopInstanceUid(), state.frameNumber());
+    const MeasurementScale scale(m_view.DicomData(), CalibrationOf(marks),
+                                 state.image ? state.image->header.get() : nullptr);
     for (MeasurementStore::Id id : store.All())
-        if (store.At(id)->sopUid == m_view.State().sopInstanceUid())
+        if (store.At(id)->sopUid == state.sopInstanceUid())
             store.Replace(id, Completed(*store.At(id), scale));
 }
 

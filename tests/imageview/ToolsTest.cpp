@@ -382,6 +382,19 @@ TEST_F(Tools, TheCalibratedLineStaysWhileItsLengthIsAsked) {
     EXPECT_TRUE(reads(store.At(store.All().first())->text, "25.0mm"));
 }
 
+TEST_F(Tools, ACalibrationThatIsUndoneLeavesNoLength) {
+    Open(Phantom(Phantom::CT));
+    view.Set_DCMtool(5);
+    Drag({10, 30}, {20, 30});
+    const MeasurementStore::Id line = store.All().first();
+    const QString before = store.At(line)->text;
+    ASSERT_TRUE(view.Marking().CalibrateFromLength(500, {10, 10}, {20, 10}));
+    view.Marking().Snapshot();
+    ASSERT_TRUE(reads(store.At(line)->text, "500.0mm"));
+    store.Undo().undo();
+    EXPECT_EQ(store.At(line)->text, before) << "also when another image has come into the view";
+}
+
 TEST_F(Tools, AnnotationsAskForTheirText) {
     Open(Phantom(Phantom::CT));
     view.Set_DCMtool(13);

@@ -102,11 +102,9 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {
 }
 
 void MeasureNew(ViewMarks& marks, const LoadedImage& image) {
-    const auto isNew = [](const ViewMarks::Mark& mark) { return mark.entry.text.isEmpty(); };
-    if (std::none_of(marks.entries.cbegin(), marks.entries.cend(), isNew)) return;
     const MeasurementScale scale(image.data, CalibrationOf(marks), image.header.get());
     for (ViewMarks::Mark& mark : marks.entries) {
-        const bool lacksValue = isNew(mark);
+        const bool lacksValue = mark.entry.text.isEmpty();
         mark.entry = Completed(mark.entry, scale);
         if (lacksValue) mark.entry = Measured(mark.entry, image);
     }

@@ -10,8 +10,8 @@
 /// comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 
-/// Gives the marks of an image the values that they lack: copies come without any. A calibration among them
-/// changes those of the others.
+/// Gives the marks of an image their values. Copies come without any, and each length follows the calibration
+/// that is among the marks, or has been.
 void MeasureNew(ViewMarks& marks, const LoadedImage& image);
 
 /// Whether values are Hounsfield units. Without a header the class alone says so.
