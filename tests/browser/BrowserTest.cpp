@@ -2171,6 +2171,33 @@ TEST_F(BrowserWithServer, WhatWasTakenOutOfAStudyAndDeletedStaysAway) {
     }
 }
 
+TEST_F(BrowserWithServer, WhatIsHereIsMailedWhileItsArchiveIsOff) {
+    ProvideMail(*form);
+    const FreePort nobody;
+    TMailSettings& settings = *Info().GetMailSettings();
+    settings.UseInternalMailClient = true;
+    settings.POP3.EMail = "r@a.example";
+    settings.SMTP.ServerName = "127.0.0.1";
+    settings.SMTP.ServerPort = QString::number(int(nobody));
+    Find({"P1"});
+    Open(0);
+    ASSERT_TRUE(until([&] { return List().Studies().first().Local; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    archive.reset();
+    List().TickAll(true);
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes).Use([&](QDialog& window) {
+        window.findChild<QComboBox*>("ComboBox1")->setEditText("t@b.example");
+        auto* send = window.findChild<QPushButton*>("Button1");
+        send->click();
+        EXPECT_TRUE(until([&] { return send->isEnabled(); })) << "nobody takes the mail";
+        return int(QDialog::Rejected);
+    });
+    form->Commands()->Find("btnMail")->trigger();
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_TRUE(answers.Asked()[1].startsWith("WARNING")) << "that it is not encrypted, and nothing else";
+}
+
 TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {
     Find({"P1"});
     Open(0);

@@ -21,11 +21,13 @@ class MailWindows : public QObject, public IReceivedFiles {
 public:
     explicit MailWindows(TStudyBrowserForm& browser) : QObject(&browser), m_browser(browser) {}
 
-    // Archives are asked when the mail is sent; files from folders and discs go through the database.
+    // What is not here yet comes when the mail is sent; files from folders and discs go through the database.
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         LocalStudies& local = *m_browser.Parts().local;
-        if (m_browser.Parts().pages->Page() == BrowserPage::Network)
+        const bool isHere =
+            std::all_of(ticked.begin(), ticked.end(), [](const TStudyInfo& study) { return study.Local; });
+        if (m_browser.Parts().pages->Page() == BrowserPage::Network && !isHere)
             return local.MayFetch(ticked, LocalStudies::For::Leaving, [this, ticked] { Show(ticked); });
         local.MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
