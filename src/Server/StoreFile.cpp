@@ -211,7 +211,8 @@ std::string DcmStoreSCP::CreateFilename(StoreData& data) {
         const std::string text = textValue(dataset, tag);
         if (OutsideNames::isValidUID(text)) return text;
         throw Refusal(STATUS_STORE_Error_CannotUnderstand,
-                      std::string("No valid ") + DcmTag(tag).getTagName());
+                      std::string(text.size() > 64 ? "More than 64 characters in " : "No valid ") +
+                          DcmTag(tag).getTagName());
     };
     const std::string study = uid(DCM_StudyInstanceUID), sopInstance = uid(DCM_SOPInstanceUID);
     uid(DCM_SOPClassUID);

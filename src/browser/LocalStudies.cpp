@@ -64,6 +64,15 @@ QString titleOf(const TStudyInfo& study) {
     return ShownName(study.PatientName) + ": " + ShownText(study.StudyDescription);
 }
 
+bool hasTooLongUid(const TStudyInfo& study) {
+    const auto isTooLong = [](const QString& uid) { return uid.size() > 64; };
+    return isTooLong(study.StudyInstanceUID) ||
+           std::ranges::any_of(study.Series, [&](const TSeriesInfo& series) {
+               return isTooLong(series.SerInstUID) ||
+                      std::ranges::any_of(series.Images, isTooLong, &TImageInfo::SopInstUID);
+           });
+}
+
 QString firstFile(const TStudyInfo& study) {
     for (const TSeriesInfo& series : study.Series)
         if (!series.Images.isEmpty()) return series.Images.first().ImgFilename;
@@ -388,10 +397,15 @@ bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
                  .type = QMessageBox::Warning});
         if (!failed.isEmpty()) {
             const QString more = failed.size() > 10 ? "\n..." : "";
+            QString reason = result.problem;
+            if (reason.isEmpty() && std::ranges::any_of(studies, hasTooLongUid))
+                reason = TNyLocalize::Localize(
+                    "UidTooLong",
+                    "DICOM allows UIDs of up to 64 characters, and some files have longer ones.");
             ShowMessage(front,
                         {.text = TNyLocalize::Localize(
                              "FilesNotTakenOver", "Some files could not be taken over into the database."),
-                         .details = (result.problem.isEmpty() ? QString() : result.problem + "\n\n") +
+                         .details = (reason.isEmpty() ? QString() : reason + "\n\n") +
                                     failed.mid(0, 10).join('\n') + more,
                          .type = QMessageBox::Warning});
         }

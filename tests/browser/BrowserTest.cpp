@@ -945,6 +945,20 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     EXPECT_TRUE(until([&] { return List().Count() == 2 && !isPartial("Holm, Ida"); }));
 }
 
+TEST_F(Browser, FilesWithTooLongUidsAreRefusedWithTheReason) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.studyUid = "1.2." + QString(61, '3');
+    phantom.write(installation.path("disc"));
+    const PreparedAnswers answers;
+    form->ScanFolder({installation.path("disc")});
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    form->TakeOver();
+    ASSERT_TRUE(until([&] { return !answers.Details().isEmpty(); }));
+    EXPECT_TRUE(answers.Details().first().startsWith("DICOM allows UIDs of up to 64 characters"));
+}
+
 // The mail is deleted on the server when they are kept.
 TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
     ProvideMail(*form);
