@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QLocale>
 #include <QProcess>
 #include <QRegularExpression>
 #include <algorithm>
@@ -84,6 +85,13 @@ bool copyFromDisc() {
            copyOnce(from + "window_settings.json", to + "window_settings.json");
 }
 
+// The texts of a new installation: those of the desktop's language, else the English ones.
+QString firstTexts() {
+    const QLocale::Language language = QLocale(QLocale::system().uiLanguages().value(0)).language();
+    const QString own = Folders::languages() + QLocale(language).nativeLanguageName() + ".ini";
+    return QFileInfo::exists(own) ? own : Folders::languages() + "English.ini";
+}
+
 bool copyDefaults() {
     const QString from = Folders::defaults();
     const QFile::Permissions secret = Folders::isMachineWide() ? owner | QFile::ReadGroup : owner;
@@ -99,7 +107,7 @@ bool copyDefaults() {
             !copyOnce(source, target, isSecret ? std::optional(secret) : std::nullopt))
             return false;
     }
-    return copyOnce(Folders::languages() + "English.ini", Folders::data() + "custom.ini");
+    return copyOnce(firstTexts(), Folders::data() + "custom.ini");
 }
 
 // By the configuration program, which comes by here itself: the variable tells it.

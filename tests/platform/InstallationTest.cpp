@@ -5,20 +5,25 @@
 #include <QRegularExpression>
 #include <functional>
 
+#include "PeerProcess.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/StorageFolders.h"
 #include "support/FileContent.h"
 #include "support/TestInstallation.h"
 
+static int portIn(const QString& configuration) {
+    static const QRegularExpression port("port=\"(\\d+)\"");
+    return port.match(contentOf(configuration)).captured(1).toInt();
+}
+
 TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     const TestInstallation installation;
     QString error;
     ASSERT_TRUE(Installation::prepare(&error)) << error.toStdString();
-    const QString text = contentOf(Folders::server() + "server.xml");
-    const auto port = QRegularExpression("port=\"(\\d+)\"").match(text).captured(1).toInt();
-    EXPECT_GE(port, 11112);
-    EXPECT_TRUE(text.contains("imagebox=\"\""));  // the own folder, wherever a copy of it lies
+    const QString file = Folders::server() + "server.xml";
+    EXPECT_GE(portIn(file), 11112);
+    EXPECT_TRUE(contentOf(file).contains("imagebox=\"\""));  // the own folder, wherever a copy of it lies
     EXPECT_TRUE(QDir(Folders::database()).exists());
 }
 
@@ -27,12 +32,26 @@ TEST(Installation, preparedAtTheSameMomentAsAnotherGetsItsOwnPort) {
     const auto portOfNew = [] {
         const TestInstallation installation;
         EXPECT_TRUE(Installation::prepare());
-        const QString text = contentOf(Folders::server() + "server.xml");
-        return QRegularExpression("port=\"(\\d+)\"").match(text).captured(1).toInt();
+        return portIn(Folders::server() + "server.xml");
     };
     const int first = portOfNew(), second = portOfNew();
     EXPECT_GT(first, 0);
     EXPECT_NE(first, second);
+}
+
+TEST(Installation, speaksTheLanguageOfTheDesktop) {
+    constexpr std::pair<const char*, const char*> cases[] = {
+        {"de_DE.UTF-8", "Deutsch"}, {"de_AT.UTF-8", "Deutsch"}, {"fi_FI.UTF-8", "English"}, {"C", "English"}};
+    const QByteArray before = qgetenv("LC_ALL");
+    for (const auto& [desktop, language] : cases) {
+        const TestInstallation installation;
+        qputenv("LC_ALL", desktop);
+        EXPECT_TRUE(PeerProcess("installation", {}).isReady());
+        EXPECT_EQ(contentOf(Folders::data() + "custom.ini"),
+                  contentOf(Folders::languages() + language + ".ini"))
+            << desktop;
+    }
+    qputenv("LC_ALL", before);
 }
 
 TEST(Installation, neverTouchesWhatIsThere) {
@@ -47,15 +66,16 @@ TEST(Installation, neverTouchesWhatIsThere) {
     EXPECT_EQ(contentOf(file), "the site's own");
 }
 
-// Its server may be running, and the devices know its port.
-TEST(Installation, keepsItsPortWhenItsSettingsAreDeleted) {
+// Its server may be running, and the devices know its port. A lower one can have become free meanwhile.
+TEST(Installation, countsItsOwnPortAsFreeWhenItsSettingsAreDeleted) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());
     const QString file = Folders::server() + "server.xml";
-    const QByteArray before = contentOf(file);
+    const int before = portIn(file);
     ASSERT_TRUE(QFile::copy(file, Folders::lastServerConfiguration()) && QFile::remove(file));
     ASSERT_TRUE(Installation::prepare());
-    EXPECT_EQ(contentOf(file), before);
+    EXPECT_GE(portIn(file), 11112);
+    EXPECT_LE(portIn(file), before);
 }
 
 // A deleted folder is made anew. An empty one, or a link to nothing, is the place of a disc that is away.

@@ -3,9 +3,11 @@
 //   platform_peer lock NAME
 //   platform_peer pipe NAME         sends every message back
 //   platform_peer send CLASS        sends a message, and gives up after a moment
+//   platform_peer installation      prepares one
 #include <QCoreApplication>
 #include <cstdio>
 
+#include "platform/Installation.h"
 #include "platform/InstanceLock.h"
 #include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
@@ -27,7 +29,8 @@ int main(int argc, char** argv) {
         return Mailbox::send(Mailbox::find(name), {1}, 50) ? 0 : 1;
     }
     const bool ready = (kind == "mailbox" && mailbox.open()) || (kind == "lock" && lock.lock()) ||
-                       (kind == "pipe" && pipe.listen());
+                       (kind == "pipe" && pipe.listen()) ||
+                       (kind == "installation" && Installation::prepare());
     std::puts(ready ? "ready" : "refused");
     std::fflush(stdout);
     return ready ? application.exec() : 1;
