@@ -54,6 +54,7 @@ protected:
         if (event->type() == QEvent::Paint) {
             const bool empty = !m_view->model() || m_view->model()->rowCount(m_view->rootIndex()) == 0;
             if (m_label->isHidden() == empty) m_label->setVisible(empty);
+            m_label->move(0, 0);  // the list scrolls its viewport's children along with the rows
             if (m_label->size() != m_label->sizeHint()) m_label->adjustSize();  // another font
         }
         return false;

@@ -41,6 +41,20 @@ protected:
     }
 };
 
+TEST_F(DicomSettingsFormTest, TheFirstNodeCanBeReadWhole) {
+    TDicomSettingsForm form;
+    form.show();
+    const QWidget& page = *Find<QWidget>(form, "tsQueryRetrieve");
+    const QString name = "Archive of the central hospital";
+    Type(page, "edDicomName", name);
+    Type(page, "edDicomAET", "MAIN");
+    Type(page, "edDicomIP", "10.0.0.1");
+    Type(page, "edDicomPort", "104");
+    Click(page, "btnAdd");
+    const auto* grid = Find<QTableView>(page, "DicomNodeGrid");
+    EXPECT_GE(grid->columnWidth(1), grid->fontMetrics().horizontalAdvance(name));
+}
+
 TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     AddNode("Archive", "ARCHIVE", 104);
     AddNode("", "", 0);

@@ -186,10 +186,12 @@ TEST_F(Fields, AnEmptyTableSaysSo) {
         return QTest::qWaitFor([&] { return hint->isVisible() == visible; }, 60000);
     };
     EXPECT_TRUE(isSoon(true));
-    table.setRowCount(1);
+    table.setRowCount(100);
     EXPECT_TRUE(isSoon(false));
+    table.scrollToBottom();
     table.setRowCount(0);
     EXPECT_TRUE(isSoon(true));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return hint->pos() == QPoint(0, 0); }, 60000)) << "scrolled away";
 }
 
 TEST_F(Fields, CaptionsOfAListHaveTheirOwnSizeAndFit) {

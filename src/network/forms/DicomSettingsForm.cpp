@@ -119,8 +119,8 @@ void TDicomSettingsForm::UpdateLanguage() {
                       {"An error occurred when trying to save the dicom values.", "Success!", "Failed!"});
     const QStringList headers = LocalizeLines(
         objectName(), "DicomGridCols", {"C-ECHO", "Name", "DICOM AE title", "IP address", "Port number"});
-    m_nodes->SetHeaders(headers);
-    m_printers->SetHeaders(headers);
+    m_nodes->SetTexts(headers, TNyLocalize::Localize("NoArchives", "No archives yet"));
+    m_printers->SetTexts(headers, TNyLocalize::Localize("NoPrinters", "No printers yet"));
 }
 
 void TDicomSettingsForm::showEvent(QShowEvent* event) {

@@ -26,7 +26,10 @@ public:
         setItemDelegateForColumn(0, new EchoDelegate(this));
         setDragDropMode(InternalMove);
         setDragDropOverwriteMode(true);
+        setWordWrap(false);
         horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        connect(model, &QAbstractItemModel::rowsInserted, this,
+                [this] { horizontalHeader()->resizeSections(QHeaderView::ResizeToContents); });
     }
 
 protected:
@@ -146,10 +149,11 @@ void NodePage::SetRows(const QList<NodeRow>& rows) {
     ClearFields();
 }
 
-void NodePage::SetHeaders(const QStringList& headers) {
+void NodePage::SetTexts(const QStringList& headers, const QString& whenEmpty) {
     QStringList all = headers.mid(0, NodeRow::First + 1);
     for (const QLabel* label : m_boxLabels) all << label->text();
     m_model->SetHeaders(all);
+    SetEmptyText(m_grid, whenEmpty);
 }
 
 void NodePage::ClearFields() {

@@ -31,8 +31,9 @@ public:
 
     void SetRows(const QList<NodeRow>& rows);
     const QList<NodeRow>& Rows() const { return m_model->Rows(); }
-    /// Of the columns; those of the chosen fields are their labels.
-    void SetHeaders(const QStringList& headers);
+    /// The captions of the columns, but for those of the chosen fields, which are their labels; and the line
+    /// that an empty list shows.
+    void SetTexts(const QStringList& headers, const QString& whenEmpty);
     void ClearFields();
     void FocusName();
     /// Takes in what was typed but not added or changed. False, and the page says why, when it cannot be
