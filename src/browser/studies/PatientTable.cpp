@@ -211,7 +211,8 @@ void PatientTable::ApplySettings() {
 
 int PatientTable::NeededWidth() const {
     const int last = header()->logicalIndex(header()->count() - 1);  // it takes what is left
-    return header()->sectionPosition(last) + CaptionWidth(header(), last);
+    return header()->sectionPosition(last) + CaptionWidth(header(), last) +
+           verticalScrollBar()->sizeHint().width();
 }
 
 void PatientTable::RestoreColumns(const TPatientTableSettings& settings) {

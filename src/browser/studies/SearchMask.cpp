@@ -22,7 +22,7 @@ namespace {
 
 constexpr const char* modalityCodes[] = {"US", "CT", "MR", "DR", "OT", "SC",
                                          "SR", "RF", "NM", "CR", "XA", "MG"};
-constexpr int columnWidths[] = {212, 152, 130, 212};
+constexpr int columnWidths[] = {280, 200, 170, 280};
 
 // A label with a question mark whose tool tip tells how to search for names.
 class NameHelp : public QLabel {

@@ -8,9 +8,9 @@ namespace {
 
 // Marks and numbers of files that the list knows better stand in StudyTableModel.
 const StudyColumnInfo columns[] = {
-    {"Modality", "Modality", 116, [](const TStudyInfo& study) { return study.Modalities; }},
-    {"Status", "Status", 92, [](const TStudyInfo&) { return QString(); }},
-    {"PatientName", "Patient Name", 181, [](const TStudyInfo& study) { return study.PatientName; }},
+    {"Modality", "Modality", 102, [](const TStudyInfo& study) { return study.Modalities; }},
+    {"Status", "Status", 76, [](const TStudyInfo&) { return QString(); }},
+    {"PatientName", "Patient Name", 156, [](const TStudyInfo& study) { return study.PatientName; }},
     {"PatientID", "Patient ID", 88, [](const TStudyInfo& study) { return study.PatientID; }},
     {"BirthDate", "Date of Birth", 91, [](const TStudyInfo& study) { return study.PatientBD; },
      [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.PatientBD); }},
@@ -19,16 +19,16 @@ const StudyColumnInfo columns[] = {
          const QString date = keys.DateKey(study.StudyDate);
          return (date.isEmpty() ? QStringLiteral(" ") : date) + study.StudyTime;
      }},
-    {"Physician", "Referring Physician", 144, [](const TStudyInfo& study) { return study.PhysiciansName; }},
-    {"Description", "Study Description", 230, [](const TStudyInfo& study) { return study.StudyDescription; }},
+    {"Physician", "Referring Physician", 130, [](const TStudyInfo& study) { return study.PhysiciansName; }},
+    {"Description", "Study Description", 176, [](const TStudyInfo& study) { return study.StudyDescription; }},
     {"Accession", "Accession No.", 103, [](const TStudyInfo& study) { return study.AccessionNumber; }},
     {"Time", "Time", 65, [](const TStudyInfo& study) { return FormatDicomTime(study.StudyTime, "HH:mm:ss"); },
      [](const TStudyInfo& study, StudySortKeys&) { return study.StudyTime; }},
     {"Sex", "Sex", 40, [](const TStudyInfo& study) { return study.PatientSex; }},
     {"Registration", "Registration Date", 123, [](const TStudyInfo& study) { return study.RegistrationDate; },
      [](const TStudyInfo& study, StudySortKeys& keys) { return keys.DateKey(study.RegistrationDate); }},
-    {"Institution", "Institution", 150, [](const TStudyInfo& study) { return study.InstitutionName; }},
-    {"Images", "Images", 74, [](const TStudyInfo& study) { return study.NumberOfFiles; },
+    {"Institution", "Institution", 126, [](const TStudyInfo& study) { return study.InstitutionName; }},
+    {"Images", "Images", 66, [](const TStudyInfo& study) { return study.NumberOfFiles; },
      [](const TStudyInfo& study, StudySortKeys&) {
          return QString::number(study.NumberOfFiles.toInt()).rightJustified(10, '0');
      }},
