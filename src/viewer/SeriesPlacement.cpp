@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Config.h"
+#include "dicom/Modalities.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
 #include "viewer/SeriesLayout.h"
@@ -147,7 +148,11 @@ void SeriesPlacement::ToggleSplitView(TdView* view) {
 
 int SeriesPlacement::announcedSeries() const {
     const TDcmNetThreadHandler::Job job = TDcmNetThreadHandler::Instance().RunningRetrieve();
-    return job && job->CurrentSUID() == m_mainStudy ? job->CurrentSerCount() + 1 : 0;
+    if (!job || job->CurrentSUID() != m_mainStudy) return 0;
+    const QList<TSeriesInfo> series = job->CurrentSeries();
+    if (series.isEmpty()) return job->CurrentSerCount() + 1;
+    return int(std::count_if(series.cbegin(), series.cend(),
+                             [](const TSeriesInfo& one) { return HoldsPictures(one.SerModality); }));
 }
 
 QPoint SeriesPlacement::GetAutoSplitLayout(int monitor, int count) const {

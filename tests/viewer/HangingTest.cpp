@@ -60,7 +60,8 @@ protected:
     void OpenWithFirstSeries(Telling told) {
         QList<QStringList> answers;
         for (const Phantom* series : {&early, &late}) {
-            answers << QStringList{"SeriesInstanceUID=" + series->seriesUid, "Modality=CT"};
+            answers << QStringList{"SeriesInstanceUID=" + series->seriesUid,
+                                   "Modality=" + (series == &late ? lateModality : "CT")};
             if (told == Descriptions) answers.last() << "SeriesDescription=" + series->seriesDescription;
         }
         peer.setAnswers(answers);
@@ -89,6 +90,7 @@ protected:
 
     AnsweringPeer peer;
     Phantom early{Phantom::CT}, late{Phantom::CT};
+    QString lateModality = "CT";
     Job job;
 };
 
@@ -437,6 +439,14 @@ TEST_F(HangingWhileRetrieving, PlacesWaitForTheSeriesThatTheArchiveNames) {
     EXPECT_TRUE(Until([&] {
         return Shown() == QStringList({"Late", "Early"});
     })) << Shown().join('|').toStdString();
+}
+
+TEST_F(HangingWhileRetrieving, OnlySeriesWithPicturesGetAView) {
+    write("CT.ini", "");
+    lateModality = "RTSTRUCT";
+    Settings().AutoTileViews = true;
+    OpenWithFirstSeries(Numbers);
+    EXPECT_EQ(Shown(), QStringList("Early"));
 }
 
 TEST_F(HangingWhileRetrieving, WithoutDescriptionsItIsMatchedAgainWhenAllSeriesAreHere) {
