@@ -2,12 +2,12 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QHBoxLayout>
 #include <QRegularExpression>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextBrowser>
 #include <QUrl>
-#include <QVBoxLayout>
 
 #include "core/Dates.h"
 #include "imageview/PDFiumViewer.h"
@@ -60,8 +60,12 @@ QString withOwnCaptions(QString page) {
     constexpr struct {
         const char *key, *english, *frame;
     } texts[] = {{"SRPatient", "Patient:", caption},
-                 {"SRFemale", "female", "(%1, *"},
+                 {"SRFemale", "female", "(%1, *"},  // the date of birth follows, or the ID, or nothing
+                 {"SRFemale", "female", "(%1, #"},
+                 {"SRFemale", "female", "(%1)</td>"},
                  {"SRMale", "male", "(%1, *"},
+                 {"SRMale", "male", "(%1, #"},
+                 {"SRMale", "male", "(%1)</td>"},
                  {"SRStudy", "Study:", caption},
                  {"SRSeries", "Series:", caption},
                  {"SRProtocol", "Protocol:", caption},
@@ -120,10 +124,12 @@ QString ReportHtml(const QByteArray& page) {
     return asReadHere(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
 }
 
-DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent) {
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
+DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent), m_layout(new QHBoxLayout(this)) {
+    m_layout->setContentsMargins(0, 0, 0, 0);
+    m_layout->setSpacing(0);
+    // What a document narrower than the panel leaves free lies half at either side.
+    m_layout->addStretch();
+    m_layout->addStretch();
 }
 
 void DocumentPanel::ShowDocument(const LoadedImage& document) {
@@ -148,7 +154,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
             "QTextBrowser { background: white; color: black; border: 0; border-radius: 0; padding: 0 }");
         page->document()->setDefaultStyleSheet("a { color: #1F5F99 } td { padding-right: 8px }");
         page->document()->setDocumentMargin(24);
-        layout()->addWidget(page);
+        m_layout->insertWidget(1, page, 1);
         page->viewport()->installEventFilter(this);
         connect(page, &QTextBrowser::anchorClicked, page,
                 [page](const QUrl& link) { page->scrollToAnchor(link.fragment()); });
@@ -175,12 +181,17 @@ void DocumentPanel::applyTextSize() {
     QFont font = m_report->font();
     font.setPointSize(m_textSize);
     m_report->document()->setDefaultFont(font);
+    // Longer lines are hard to read.
+    constexpr int longestLine = 100;
+    m_report->setMaximumWidth(longestLine * QFontMetrics(font).averageCharWidth() +
+                              int(2 * m_report->document()->documentMargin()) +
+                              m_report->verticalScrollBar()->sizeHint().width());
 }
 
 void DocumentPanel::showPdf(const LoadedImage& document) {
     if (!m_pdf) {
         m_pdf = new TPDFiumViewer(this);
-        layout()->addWidget(m_pdf);
+        m_layout->insertWidget(1, m_pdf, 1);
         connect(m_pdf, &TPDFiumViewer::WheelBeyondEnd, this, &DocumentPanel::WheelBeyondEnd);
         for (QWidget* part : m_pdf->findChildren<QWidget*>()) part->installEventFilter(this);
         emit PdfViewerCreated();

@@ -6,6 +6,7 @@
 
 #include "picture/ViewState.h"
 
+class QHBoxLayout;
 class QTextBrowser;
 class TPDFiumViewer;
 
@@ -43,6 +44,7 @@ private:
     void applyTextSize();
     void showPdf(const LoadedImage& document);
 
+    QHBoxLayout* m_layout;
     QTextBrowser* m_report = nullptr;
     TPDFiumViewer* m_pdf = nullptr;
     QByteArray m_content;

@@ -133,9 +133,11 @@ QString PreviewPanel::Representative(const QStringList& files) const {
 }
 
 QList<PreviewItem> PreviewPanel::StudyItems(const TStudyInfo& study) {
-    const QStringList title{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
-    QList<PreviewItem> items{
-        {PreviewItem::Heading, text("PreviewStudy", "Series thumbnails of study: %s/ %s/ %s", title), {}}};
+    QStringList title{ShownName(study.PatientName), study.StudyDate, ShownText(study.StudyDescription)};
+    title.removeAll({});
+    QList<PreviewItem> items{{PreviewItem::Heading,
+                              text("PreviewStudy", "Series thumbnails of study: %s", {title.join("/ ")}),
+                              {}}};
     const QList<TSeriesInfo> all =
         study.Series.isEmpty() ? Archive::Instance().SeriesOf(study.StudyInstanceUID) : study.Series;
     for (const TSeriesInfo& series : all) {

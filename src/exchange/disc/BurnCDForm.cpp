@@ -284,7 +284,7 @@ QLayout* TBurnCDForm::MakeProgress() {
 void TBurnCDForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
     m_studies->SetHeaders(LocalizeLines(objectName(), "TableHeaders",
-                                        {"Name", "ID", "Study date", "Images", "Size / mb", "Study UID"}));
+                                        {"Name", "ID", "Study date", "Images", "Size", "Study UID"}));
     JobActionMessages =
         LocalizeLines(objectName(), "JobActionMessages",
                       {"Preparing project data ...", "Burning disc ...", "Aborting operation ...",

@@ -212,7 +212,8 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     const auto tag = readTagText(text);
     if (!tag) return {};
     if (*tag == instanceNumber && frame > 1) return QString::number(frame);
-    const QString value = dataset.ReadTagValue(*tag);
+    QString value = dataset.ReadTagValue(*tag);
+    while (value.endsWith('\\')) value.chop(1);  // values that were left empty
     if (*tag == sliceLocation && value.isEmpty() && dataset.TagExists(imageOrientation))
         if (const FrameTable frames = dataset.Frames(); frames && !frames->empty())
             return frames->front().sliceLocation;

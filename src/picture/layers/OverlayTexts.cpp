@@ -34,7 +34,8 @@ void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor 
         for (int dy : {-1, 0, 1})
             if (dx || dy) painter.drawText(base + QPoint(dx, dy), text);
     painter.setPen(color);
-    painter.drawText(base, text);
+    // Strokes thinner than a pixel are half transparent: the second time makes them solid.
+    for (int time = 0; time < 2; ++time) painter.drawText(base, text);
 }
 
 QPoint LabelPlaces::ClampLabelPosition(QPoint at, QSize text) const {

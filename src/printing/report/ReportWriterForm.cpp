@@ -265,7 +265,8 @@ QWidget* TReportWriterForm::MakeTexts() {
         auto* panel = new TFoldPanel(TFoldOrientation::foVertical);
         panel->setObjectName(panelNames[i]);
         auto* layout = new QVBoxLayout(panel->ContentsWidget());
-        layout->setContentsMargins(0, 0, 16, 8);
+        layout->setContentsMargins(0, 8, 16, 8);
+        layout->setSpacing(4);
         layout->addWidget(MakeLabel("heading", panelCaptions[i], QString("lb") + panelCaptions[i]));
         layout->addWidget(edit);
         texts->addWidget(panel);

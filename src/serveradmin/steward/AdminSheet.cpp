@@ -63,7 +63,7 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     m_tree->setHeaderHidden(true);
     m_tree->setItemsExpandable(false);
     m_tree->setRootIsDecorated(false);
-    m_tree->setIndentation(0);
+    m_tree->setIndentation(12);
     auto* content = new QHBoxLayout;
     content->setSpacing(0);
     content->addWidget(m_tree);

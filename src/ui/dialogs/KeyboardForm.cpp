@@ -162,6 +162,7 @@ void TKeyboardForm::AddBuiltIn() {
             for (int column = 0; column < texts.size(); ++column) {
                 auto* item = new QTableWidgetItem(texts[column]);
                 item->setFlags(Qt::NoItemFlags);
+                item->setForeground(ShortCutsGrid->palette().placeholderText());
                 ShortCutsGrid->setItem(row, column, item);
             }
         }

@@ -189,7 +189,7 @@ int TAviWriterForm::FrameCount() const {
 
 void TAviWriterForm::ShowRate() {
     m_rate->setText(FillPlaceholders(
-        TNyLocalize::Localize("MovieRate", "%s frames per second, %s frames"),
+        TNyLocalize::Localize("MovieRate", "Frames per second: %s, frames: %s"),
         {locale().toString(1000.0 / m_frameTime->value(), 'g', 3), QString::number(FrameCount())}));
 }
 
