@@ -36,7 +36,7 @@ void readMarks(QStringList& fields, MeasurementEntry& entry) {
             break;
         fields.removeLast();
     }
-    if (norberg) entry.norbergPart = fields.takeLast().toInt();
+    if (norberg && fields.size() > 5) entry.norbergPart = fields.takeLast().toInt();
 }
 
 bool readKey(const QString& key, MeasurementEntry& entry) {

@@ -43,7 +43,9 @@ public:
     void Complete(MeasurementEntry& entry, const PixelUnit& unit) const override {
         QList<QPointF>& p = entry.points;
         const TPlanarVect base = unit.Vector(p[0], p[1]), start = unit.FromImage(p[3]);
-        if (base.Length() == 0) {
+        const std::optional<TPlanarVect> foot =
+            PlanarMath::Foot(unit.FromImage(p[0]), unit.FromImage(p[1]), start);
+        if (!foot) {
             p[4] = {};
             entry.text = NoValue;
             return;
@@ -51,7 +53,7 @@ public:
         const TPlanarVect upright = base.Perpendicular().Normalized();
         const double length = unit.Vector(p[3], p[2]).Dot(upright);
         p[2] = unit.ToImage(start + upright * length);
-        p[4] = unit.ToImage(*PlanarMath::Foot(unit.FromImage(p[0]), unit.FromImage(p[1]), start));
+        p[4] = unit.ToImage(*foot);
         entry.text = RatioText(base.Length(), std::abs(length));
         entry.note = AngleText(90);
     }
