@@ -327,6 +327,8 @@ void TImport2DcmForm::FormShow() {
     const QString scans = Folders::personal() + "Scans/";
     Rights::makePersonalFolder(scans);
     m_scans = std::make_unique<KeptFiles>(scans);
+    if (ImportStudyUID.isEmpty() && FDIFrame->Patient().IsEmpty())
+        FDIFrame->SetStudyDate(QDate::currentDate());
     FDIFrame->setFocus();
     UpdateTexts();
     OpenFiles(std::exchange(m_waitingFiles, {}));
@@ -419,7 +421,6 @@ void TImport2DcmForm::FormClose() {
     FOriginalCharacterSet.clear();
     FDIFrame->SwitchStudyLevelTags(true);
     FDIFrame->ClearInputMaskContent();
-    FDIFrame->SetStudyDate(QDate::currentDate());
     GetInfo()->GetAdditionalSettings()->ImageSplitMode = FDIFrame->cbDependencies->currentIndex() + 1;
 }
 

@@ -153,6 +153,20 @@ TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
     EXPECT_FALSE(form->IsFree());
 }
 
+TEST_F(ImportFormTest, PicturesOfTheNextDayGetItsDate) {
+    auto* fields = form->findChild<TDIFrameCustom*>();
+    const QDate yesterday = QDate::currentDate().addDays(-1);
+    fields->SetStudyDate(yesterday);
+    form->show();
+    EXPECT_EQ(fields->StudyDate(), QDate::currentDate());
+    form->reject();
+    TStudyInfo order = orderOf("Berg^Anna", "1");
+    order.StudyDate = yesterday.toString("yyyyMMdd");
+    form->TakeCall(order);
+    form->show();
+    EXPECT_EQ(fields->StudyDate(), yesterday) << "a study keeps its own";
+}
+
 TEST_F(ImportFormTest, PicturesThatComeOneByOneOpenTheWindowTogether) {
     form->OfferFiles({Picture("a.jpg")});
     form->show();
