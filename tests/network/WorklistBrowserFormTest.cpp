@@ -68,6 +68,7 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     chkTo->setChecked(false);
     form.show();
     EXPECT_EQ(form.SelectedWorklistStudy().PatientName, "");
+    EXPECT_FALSE(Find<QPushButton>(form, "btnOK")->isEnabled()) << "the list still has the order of another";
     ASSERT_TRUE(search());
     EXPECT_FALSE(list->model()->index(0, 2).data(Qt::ForegroundRole).isValid());
     EXPECT_TRUE(list->model()->index(1, 2).data(Qt::ForegroundRole).isValid()) << "taken before: grey";

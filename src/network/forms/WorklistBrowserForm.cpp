@@ -188,6 +188,7 @@ void TWorklistBrowserForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
         PlaceColumns();
         m_selected.Clear();
+        vstWorklist->selectionModel()->clear();
         for (QLineEdit* edit : {edPatientName, edPatientID, edAccessionNo}) edit->clear();
         if (!cbModality->currentText().isEmpty() || chkFrom->isChecked() || chkTo->isChecked())
             btnSearchClick();
