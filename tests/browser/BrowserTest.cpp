@@ -665,6 +665,17 @@ TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
         return folder.data().toString() == "30" && tree->model()->rowCount(folder.parent()) == 40 &&
                tree->viewport()->rect().contains(tree->visualRect(folder).center());
     }));
+
+    ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
+    const PreparedAnswers answers;
+    form->findChild<ProgressPanel*>()->Begin("Copying files...");
+    edit->clear();
+    QTest::keyClicks(edit, installation.path("disc/31/a"));
+    QTest::keyClick(edit, Qt::Key_Return);
+    EXPECT_EQ(answers.Asked().size(), 1);
+    EXPECT_EQ(edit->text(), installation.path("disc/30")) << "whose studies are in the list";
+    EXPECT_EQ(tree->currentIndex().data().toString(), "30");
+    form->findChild<ProgressPanel*>()->End();
 }
 
 TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {

@@ -128,7 +128,7 @@ void FolderPage::TreeChanged() {
 }
 
 void FolderPage::PathTyped(const QString& text) {
-    m_typing = true;
+    if (!std::exchange(m_typing, true)) m_before = Folder();
     const bool isArchive = text.endsWith(".zip", Qt::CaseInsensitive);
     const QString folder = isArchive ? text : text.left(text.lastIndexOf('/') + 1);
     if (folder.startsWith('/') && SafeDirectoryExists(folder)) ShowFolder(folder);
@@ -136,9 +136,10 @@ void FolderPage::PathTyped(const QString& text) {
 
 void FolderPage::ApplyTypedPath() {
     const QString typed = edFileSystemPath->text().trimmed();
-    m_typing = false;
-    if (!m_scanRuns && typed.startsWith('/') && SafeDirectoryExists(typed)) {
-        ShowFolder(typed);
+    const bool isFolder = typed.startsWith('/') && SafeDirectoryExists(typed);
+    // The scan shows its folder, unless other work goes on.
+    if (std::exchange(m_typing, false) && isFolder) ShowFolder(m_before);
+    if (isFolder && !m_scanRuns) {
         emit ScanWanted(typed);
     } else {
         edFileSystemPath->setText(Folder());

@@ -45,6 +45,7 @@ private:
     QMenu* TreePopup = nullptr;
     QTimer* m_scroll;
     QString m_wanted;  ///< to be shown when the disc has told of it
+    QString m_before;  ///< the folder that was shown when typing began
     bool m_scanRuns = false;
     bool m_typing = false;  ///< the tree must not overwrite what is being typed
 };
