@@ -67,7 +67,7 @@ void StudyDisplay::beginAnew() {
 void StudyDisplay::unhang() {
     FAutoTileActivated = false;
     resetViews();
-    for (TdcmPRObj* state : statesOfMainStudy()) state->Clear(state->FromProtocol);
+    for (TdcmPRObj* state : statesOfMainStudy()) state->ForgetProtocol();
 }
 
 QString StudyDisplay::mainStudy() const {
@@ -287,6 +287,7 @@ void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
 
 void StudyDisplay::layOut() {
     FAutoTileActivated = true;
+    m_parts.hanging.Forget();
     applyStoredScope();
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
         m_parts.placement.SetSecondStudy(beside);

@@ -563,6 +563,21 @@ TEST_F(StoredStates, WhatTheReaderHasChangedStaysOnTop) {
     EXPECT_TRUE(working.Changed & PRGroup::Turn) << "it is to go from the file, too";
 }
 
+TEST_F(StoredStates, AProtocolLeavesSingleImagesAlone) {
+    TdcmPRObj working;
+    working.SetScope(1);
+    working.SetTurn(Image(2), {true, false, 0});
+    working.SetScope(0);
+    working.Changed = PRGroup::None;
+    working.RecordForProtocol([&] { working.SetTurn(Image(0), {false, false, 90}); });
+    EXPECT_EQ(working.GetTurn(Image(0))->angle, 90);
+    EXPECT_TRUE(working.GetTurn(Image(2))->flipRight);
+    EXPECT_FALSE(working.Changed);
+    working.ForgetProtocol();
+    EXPECT_FALSE(working.GetTurn(Image(0)));
+    EXPECT_TRUE(working.GetTurn(Image(2))->flipRight);
+}
+
 // An archive that keeps implicit VR gives private elements back without their type.
 TEST_F(StoredStates, SurvivesImplicitVR) {
     state.SetColorScheme(Image(0), -1);

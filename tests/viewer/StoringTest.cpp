@@ -705,6 +705,38 @@ TEST_F(Storing, WhatAProtocolHasSetIsNotTheReaders) {
     EXPECT_EQ(view().Display().WindowWidth(), 700) << "the reader's";
 }
 
+TEST_F(Storing, AProtocolLeavesWhatIsStoredForSingleImagesAndTheirScope) {
+    QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(
+        "[A]\nNumberOfHPs=1\nMonitor1Cols=1\nMonitor1Rows=1\nNumberOfSeries=0\nScope=0\n"
+        "SeriesDescription[0]=A\nViewNumber[0]=1\nTiling[0]=1X1\nRotation[0]=90\n");
+    file.close();
+    Phantom series(Phantom::CT);
+    series.seriesDescription = "A";
+    Import(series);
+    const auto isFlipped = [&](int image) {
+        Parts().placement.ShowSeriesImage(&view(), image);
+        EXPECT_TRUE(Painted());
+        EXPECT_EQ(view().Display().ImageRotationAngle(), 90) << image;
+        return view().Display().ImageFlipRight();
+    };
+    Open({Row(series.studyUid)});
+    form->Commands()->Find("Image4")->trigger();
+    ASSERT_FALSE(isFlipped(2));
+    view().Display().SetImageFlipRight(true);
+    Store("Storemeasurements1");
+    for (int start = 0; start < 2; ++start) {
+        Restart(series);
+        EXPECT_EQ(view().Display().Scope(), 1);
+        EXPECT_FALSE(isFlipped(0));
+        EXPECT_TRUE(isFlipped(2));
+        measurements().Add(Line(series, 5 + start));
+        form->Commands()->Find("Storemeasurements1")->trigger();
+        EXPECT_TRUE(form->MayEndProgram());
+    }
+}
+
 TEST_F(Storing, AnotherProtocolTakesNothingFromTheFiles) {
     QFile file(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));

@@ -168,12 +168,12 @@ void TdcmPRObj::NoteChange(PRGroups groups) {
 template <class Value>
 void TdcmPRObj::Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
                       const std::optional<Value>& value) {
-    FromProtocol &= ~PRGroups(group);
     if (m_scope == 1) {
         std::optional<Value>& own = m_forImages[{image.sopInstanceUid, image.frame}].*member;
         if (own == value) return;
         own = value;
     } else {
+        FromProtocol &= ~PRGroups(group);
         bool changed = m_forSeries.*member != value;
         m_forSeries.*member = value;
         for (Record& record : m_forImages) {
@@ -302,9 +302,10 @@ PRGroups TdcmPRObj::RecordedGroups() const {
 }
 
 void TdcmPRObj::Clear(PRGroups groups) {
+    m_forSeries.Clear(groups & FromProtocol);
     // What a file had brought is gone from the screen: that is a change to store.
     if (FLoadedFromFile)
-        NoteChange(RecordedGroups() & groups & ~FromProtocol);
+        NoteChange(RecordedGroups() & groups);
     else
         Changed &= ~groups;
     m_forSeries.Clear(groups);
@@ -313,10 +314,16 @@ void TdcmPRObj::Clear(PRGroups groups) {
 }
 
 void TdcmPRObj::RecordForProtocol(const std::function<void()>& set) {
-    const PRGroups before = RecordedGroups(), fromProtocol = FromProtocol, changed = Changed;
+    const PRGroups before = m_forSeries.Groups(), fromProtocol = FromProtocol, changed = Changed;
+    const QHash<ImageId, Record> ofImages = m_forImages;
     set();
-    FromProtocol = fromProtocol | (RecordedGroups() & ~before);
+    m_forImages = ofImages;
+    FromProtocol = fromProtocol | (m_forSeries.Groups() & ~before);
     Changed = changed;
+}
+
+void TdcmPRObj::ForgetProtocol() {
+    m_forSeries.Clear(std::exchange(FromProtocol, PRGroup::None));
 }
 
 void TdcmPRObj::TakeFrom(const TdcmPRObj& other, PRGroups groups) {

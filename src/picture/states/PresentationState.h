@@ -89,8 +89,8 @@ public:
     bool FLoadedFromFile = false;
     PRGroups Changed;  ///< of these kinds it has what the reader has set or taken away, and no file says so
     int Changes = 0;   ///< grows with each of them
-    /// Of these kinds it has only what a hanging protocol has set: they are no change of the reader's, and
-    /// are not stored. Whatever the reader records of a kind makes it his own.
+    /// Of these kinds the series has what a hanging protocol has set: that is no change of the reader's, and
+    /// is not stored. Whatever the reader records of a kind for the series makes it his own.
     PRGroups FromProtocol = PRGroup::None;
     int Number = -1;  ///< n of its file "PSn.pre", -1 when it has none
     /// Of two states the later one counts, and clocks of other stations may be ahead: the file's time of
@@ -140,8 +140,9 @@ public:
     /// Becomes a copy of the other state with these groups alone, labelled accordingly; identity and
     /// references are copied, too.
     void TakeFrom(const TdcmPRObj& other, PRGroups groups);
-    /// Runs `set`; what it records is the protocol's.
+    /// Runs `set`; what it records for the series is the protocol's. Single images keep what they have.
     void RecordForProtocol(const std::function<void()>& set);
+    void ForgetProtocol();
     /// Records on top what a later state says of the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
     /// Takes over all kinds but those that the reader has changed, and findings.

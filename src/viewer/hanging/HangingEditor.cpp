@@ -18,6 +18,7 @@ void forgetChanged(const HangingProtocol& before, const HangingProtocol& saved, 
         const THPArray &old = before.series[i].hanging, &now = saved.series[i].hanging;
         TdcmPRObj* state = states.GetPRObj(now.FSerInstUID);
         if (!state) continue;
+        state->ForgetProtocol();
         PRGroups changed;
         changed.setFlag(PRGroup::Turn, old.FRotation != now.FRotation);
         changed.setFlag(PRGroup::Area, old.FZoomType != now.FZoomType || old.FZoom != now.FZoom);

@@ -61,11 +61,15 @@ bool recorded(const TdView& view, PRGroup group,
            (state->*value)(RecordedImage(*view.State().image));
 }
 
+// For the series, whatever scope holds for the reader.
 void setForProtocol(TdView& view, const std::function<void()>& set) {
+    const int scope = view.Display().Scope();
+    view.Display().SetScope(0);
     if (TdcmPRObj* state = view.PR())
         state->RecordForProtocol(set);
     else
         set();
+    view.Display().SetScope(scope);
 }
 
 // Auto contrast is for series without a window of the reader's.
@@ -256,7 +260,6 @@ void HangingProtocols::BringBack() {
 }
 
 bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
-    if (!protocolIndex) Forget();
     const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
@@ -476,8 +479,6 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     if (!m_parts.placement.LoadSeriesIntoView(view, place)) return false;
     whenShown(view, [this, view, entry] {
         ViewDisplay& display = view->Display();
-        const int scope = display.Scope();
-        display.SetScope(0);
         if (!recorded(*view, PRGroup::Turn, &TdcmPRObj::GetTurn))
             display.SetImageRotationAngle(entry.FRotation);
         if (entry.FWindowType == 1 || view->FAutoContrast) showRecordedWindow(*view);
@@ -491,7 +492,6 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         const int zoom = entry.FZoomType == 1 ? 100 : entry.FZoomType == 2 ? std::min(entry.FZoom, 2000) : 0;
         if (zoom >= 5 && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
             display.AdjustImageToZoomPct(zoom);
-        display.SetScope(scope);
         // Last: the tiles take over what is recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));

@@ -69,7 +69,7 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
 // The reader's changes on top of what is stored by now.
 std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
     if (stored) file.state->Follow(*stored);
-    file.state->Clear(file.state->FromProtocol);
+    file.state->ForgetProtocol();
     Findings findings = file.findings;
     findings.Follow(stored ? stored->Measurements() : QList<MeasurementEntry>());
     file.state->SetMeasurements(findings.own);
