@@ -7,7 +7,7 @@ foreach(ground Core Widgets)
   target_precompile_headers(ground_${ground} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/ground/${ground}.h)
 endforeach()
 
-# Which of the two a target links, by itself or through others; empty for neither.
+# Sets `result` to "Widgets" or "Core" as the target links it, by itself or through others; else to an empty text.
 function(_ground_of target result)
   set(found "")
   set(seen "")

@@ -1,4 +1,4 @@
-# What comes from Debian. Each room names what it uses of it.
+# The libraries from Debian. Each room names those that it uses.
 find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets Network Svg Concurrent Test PrintSupport)
 find_package(DCMTK REQUIRED)
 find_package(SQLiteCpp REQUIRED)
@@ -18,7 +18,7 @@ pkg_check_modules(libav REQUIRED IMPORTED_TARGET libavformat libavcodec libavuti
 pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(libcurl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(gmime REQUIRED IMPORTED_TARGET gmime-3.0)
-# Its flags mean nothing on 64 bits, and keep the shared headers out.
+# gmime's flags mean nothing on 64 bits, and a source with other flags cannot use the precompiled headers.
 set_property(TARGET PkgConfig::gmime PROPERTY INTERFACE_COMPILE_OPTIONS "")
 
 find_path(TINYXML_INCLUDE_DIR tinyxml.h REQUIRED)
@@ -27,7 +27,7 @@ add_library(tinyxml INTERFACE IMPORTED)
 target_include_directories(tinyxml INTERFACE ${TINYXML_INCLUDE_DIR})
 target_link_libraries(tinyxml INTERFACE ${TINYXML_LIBRARY})
 
-# The one name by which rooms ask for DCMTK; its configuration lists plain library names.
+# The name under which rooms link DCMTK, whose own configuration only lists library names.
 add_library(dcmtk INTERFACE)
 target_include_directories(dcmtk SYSTEM INTERFACE ${DCMTK_INCLUDE_DIRS})
 target_link_libraries(dcmtk INTERFACE ${DCMTK_LIBRARIES} Threads::Threads)

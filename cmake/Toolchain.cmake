@@ -7,7 +7,8 @@ if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
     add_compile_options(-Werror)
   endif()
 else()
-  # Newer versions warn of other things, and a program takes the precompiled headers only when it is compiled as they are.
+  # Newer versions have new warnings, which are no errors here. They take a precompiled header only with the flags that it
+  # was compiled with, so programs get those of libraries.
   set(CMAKE_CXX_COMPILE_OPTIONS_PIE -fPIC)
 endif()
 
@@ -15,7 +16,7 @@ endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 set(CMAKE_C_FLAGS_RELEASE "-O2 -DNDEBUG")
 
-# The cache takes sources that use a precompiled header only with these words, and GCC has to name the header to it.
+# ccache needs both to take sources with a precompiled header: these words, and GCC's option that names the header.
 find_program(CCACHE ccache)
 if(CCACHE)
   set(launcher ${CMAKE_COMMAND} -E env

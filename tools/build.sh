@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs the Debian packages of packages.txt that are missing, configures the build folder, and builds. Arguments go to
-# the build. What cannot work is said in one sentence before the work begins.
+# Installs missing Debian packages of packages.txt, configures the build folder, and builds. Arguments go to the build.
+# When something cannot work, it says so in one sentence before the work begins.
 set -euo pipefail
 cd "$(dirname "$(readlink -f "$0")")/.."
 
@@ -41,7 +41,7 @@ install_packages() {
         fail "The packages need $free_for_packages MB below /var; it has $(free_megabytes /var) MB."
 
     echo "Installing $# packages (the log is $log)"
-    # Without one of the sources, or while another update runs, the packages may be found all the same.
+    # The update fails without one of the sources, or while another one runs. The packages may be found all the same.
     "${as_root[@]}" apt-get update --quiet=2 >>"$log" 2>&1 || true
     "${as_root[@]}" "${install[@]}" --download-only "$@" ||
         fail "The packages could not be downloaded. Is the network there? $log tells more."

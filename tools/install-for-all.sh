@@ -32,7 +32,7 @@ as() { # USER COMMAND...: with nothing of root's environment
         HOME="$(getent passwd "$user" | cut --delimiter=: --fields=6)" "$@"
 }
 
-# Whatever ends the script before anything has moved: their servers go on as before.
+# Runs when the script ends before anything has moved: the users' own servers go on as before.
 running=() installed=() copy=
 resumeOwnServers() {
     local user
@@ -43,7 +43,7 @@ resumeOwnServers() {
             as "$user" setsid --fork "$programs/Quorin" --console </dev/null >/dev/null 2>&1 || true
     done
 }
-# A user's server would go on listening, and no program would show what it receives.
+# Stops the users' own servers. They would go on listening, and no program would show what they receive.
 endOwnServers() {
     local user
     for user in "$@"; do
@@ -66,8 +66,8 @@ endOwnServers() {
     done
 }
 
-# All that lies in the working folder. Root changes its owners and follows no link; the rest needs no other rights than
-# theirs.
+# Gives all that is in the working folder to the users of Tessaro. Root only changes the owner, and follows no link; the
+# new owner does the rest.
 giveToAll() {
     chown --recursive --no-dereference tessaro:tessaro .
     runuser --user tessaro -- chmod --recursive u=rwX,g=rwX,o= .
@@ -75,8 +75,8 @@ giveToAll() {
     runuser --user tessaro -- setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- .
 }
 
-# Somebody has put images or database elsewhere, on a disc of their own perhaps. There they stay. A name can lead to
-# another folder while root reads, so all is done in the one that was entered.
+# Images or database can be in another folder, perhaps on another disc. They stay there and are given to all users on
+# request. The name could lead elsewhere meanwhile, so all is done in the folder that was entered.
 giveOtherFolder() ( # OWNER FOLDER
     answer=
     if ! cd -P "$2" 2>/dev/null; then
@@ -102,8 +102,8 @@ giveOtherFolder() ( # OWNER FOLDER
             "setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- $quoted"
 )
 
-# One user's data become those of all, with title and port of his server. They come with his rights, wherever the name
-# leads by now, into a folder that is root's from then on.
+# Makes one user's data those of all, with title and port of his server. They are moved with his rights, in case their
+# name leads elsewhere by now, into a folder that belongs to root afterwards.
 moveData() {
     local owner=$1 from new pattern folder folders
     from=$(ownData "$owner")
@@ -176,9 +176,9 @@ if [ ! -e "$data" ]; then
 fi
 
 trap - EXIT
-# Before anything runs: whoever finds this folder uses it.
+# Made before any program starts, since a program that finds this folder uses it.
 install --directory --mode=2770 --owner=tessaro --group=tessaro "$data"
-# What somebody makes there belongs to all of them, whatever his own umask says.
+# All users can write what one of them makes there, whatever his umask is.
 setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- "$data"
 install --directory --mode=755 "$administration" "$administration/Pellam"
 for given in MachineSettings.ini Config/ExternalTools.xml Pellam; do
@@ -206,7 +206,7 @@ Icon=$programs/Tessaro.png
 Categories=Graphics;MedicalSoftware;
 END
 
-# The unit of an earlier version is renewed; then it says that the service is there already.
+# --install fails for an existing service, although it updates that. So an existing file of the service is enough.
 "$programs/Quorin" --install >/dev/null || [ -e "$data/Run/Quorin.service" ] || [ -e /etc/systemd/system/Quorin.service ]
 if [ -d /run/systemd/system ]; then
     systemctl restart Quorin
@@ -214,7 +214,7 @@ else
     start=(setpriv --reuid=tessaro --regid=tessaro --init-groups --inh-caps=+net_bind_service
         --ambient-caps=+net_bind_service -- "$programs/Quorin" --console)
     setsid --fork "${start[@]}" </dev/null >/dev/null 2>&1
-    sleep 1 # it outlives a terminal that is closed at once
+    sleep 1 # lets it start before the terminal can be closed
     echo "No systemd runs here. After each start of the computer root has to start the storage server:"
     echo "${start[*]}"
 fi

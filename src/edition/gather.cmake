@@ -1,6 +1,6 @@
-# Puts beside the disc viewer all that it needs: modules, Qt's plugins, texts, and the libraries that they name, with their
-# licences. What every desktop has (C library, display, graphics driver, fonts, printing) stays that of the machine: it fits
-# the machine's other libraries, and is read faster.
+# Puts beside the disc viewer all that it needs: modules, Qt's plugins, texts, and the libraries that they name, with
+# their licences. Libraries that every desktop has (C library, display, graphics driver, fonts, printing) are left out:
+# the machine's own ones fit each other, and are read faster.
 get_filename_component(library ${program} DIRECTORY)
 get_filename_component(folder ${library} DIRECTORY)
 execute_process(COMMAND ${qmake} -query QT_INSTALL_PLUGINS OUTPUT_VARIABLE plugins OUTPUT_STRIP_TRAILING_WHITESPACE)
@@ -33,8 +33,8 @@ macro(find_libraries)
   endif()
 endmacro()
 
-# The starter reads these before all others, one after the other: a CD drive needs longer to find a place than to read 200 KB.
-# Of a few large ones so little is used that this is not worth it.
+# The starter reads these files first, one after the other: a CD drive needs longer to find a place than to read 200 KB.
+# A few large libraries are left out, since little of them is used.
 set(first libtolvane.so plugins/platforms/libqxcb.so)
 list(TRANSFORM first PREPEND ${library}/ OUTPUT_VARIABLE modules)
 find_libraries(${modules})
@@ -58,7 +58,7 @@ foreach(file ${libraries})
   file(RPATH_REMOVE FILE ${library}/${name})  # may name a folder that only this machine has
 endforeach()
 
-# "package:amd64: /usr/lib/..."; what was not installed as a package has no text there.
+# Each line is like "package:amd64: /usr/lib/...". A library of no package gets no licence file.
 execute_process(COMMAND dpkg-query -S ${real} ${dictionary} OUTPUT_VARIABLE owners ERROR_QUIET)
 string(REGEX MATCHALL "[^\n]+" owners "${owners}")
 foreach(owner ${owners})
