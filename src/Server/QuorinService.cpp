@@ -2,7 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <cerrno>
 #include <cstdio>
 #include <system_error>
@@ -12,6 +14,7 @@
 #include "Server/ServiceEvents.h"
 #include "platform/Folders.h"
 #include "platform/Messages.h"
+#include "platform/StorageFolders.h"
 #include "serveradmin/model/DcmConfiguration.h"
 #include "serveradmin/model/ServerControl.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -73,6 +76,14 @@ std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}
         errno != ENOENT && errno != ENOTDIR)
         return former;
     return {file.st_dev, file.st_ino};
+}
+
+// Of the default folder that was deleted: a program that has started since has made it anew and empty, and
+// this server still has the former one open.
+bool isImageFolderNew() {
+    const QString folder = QDir::cleanPath(Folders::database());
+    return !StorageFolders::noted().contains(folder) && QFileInfo::exists(folder) &&
+           !StorageFolders::isMarked(folder);
 }
 
 }  // namespace
@@ -140,13 +151,15 @@ bool QuorinService::Run() {
         LogEvent(EventLog::Type::Information, ServiceEvents::Started, DisplayName());
     }
     const auto place = placeOfSocket();
+    const bool isImageFolderUsed = StorageFolders::isMarked(Folders::database());
     bool isMoved = false;
     // A server that stops takes its socket away.
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
-        isMoved = placeOfSocket(place) != place && !DcmBaseSCP::IsStopRequested();
+        isMoved = (placeOfSocket(place) != place || (isImageFolderUsed && isImageFolderNew())) &&
+                  !DcmBaseSCP::IsStopRequested();
     if (isMoved) {
         LogEvent(EventLog::Type::Error, ServiceEvents::Notice,
-                 "The server ends: its data folder was moved away or replaced");
+                 "The server ends: its data or image folder was moved away or replaced");
         server->CloseStatusPipe();
     }
     quint32 checkPoint = 1;

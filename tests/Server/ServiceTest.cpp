@@ -14,6 +14,7 @@
 #include "QuorinProcess.h"
 #include "ServerLib/DcmBaseSCP.h"
 #include "platform/Folders.h"
+#include "platform/Installation.h"
 #include "platform/Module.h"
 #include "platform/ServiceHost.h"
 #include "platform/ServiceManager.h"
@@ -221,6 +222,20 @@ TEST_F(ServiceTest, ServerEndsWhenItsDataFolderIsReplaced) {
     ASSERT_TRUE(m_server.stop());
     m_server.start();
     EXPECT_TRUE(IsServerRunning());
+}
+
+// The server goes on when Tessaro is closed. Whoever deletes the images then, and opens it again, begins
+// anew.
+TEST_F(ServiceTest, ServerEndsWhenItsDeletedImageFolderIsMadeAnew) {
+    m_server.start();
+    const auto port = uint16_t(m_server.port());
+    QThread::msleep(1000);  // it answers a moment before it looks at the folder for the first time
+    ASSERT_TRUE(QDir(Folders::database()).removeRecursively());
+    QThread::msleep(1000);
+    EXPECT_TRUE(IsPortInUse(port)) << "the folder can be on its way to another disc";
+    ASSERT_TRUE(Installation::prepare());
+    for (int i = 0; i < 400 && IsPortInUse(port); ++i) QThread::msleep(50);
+    EXPECT_FALSE(IsPortInUse(port));
 }
 
 TEST_F(ServiceTest, CrashedServerIsReplaced) {
