@@ -197,6 +197,7 @@ TEST(Letter, HasWhatPeopleReadOnThePage) {
          "AB C DE"}};
     for (const auto& [page, text] : pages)
         EXPECT_EQ(textOf(ReadPage(page)).replace(QChar::Nbsp, ' '), text) << page;
+    EXPECT_EQ(ReadPage("<p>A<br>\n</p><p>B").value(0).text, "A\nB") << "a paragraph, not a line";
 
     const Letter letter = ReadPage("10<sup>9</sup> <s>left</s><a href='https://x.example/?a&amp;b'>here");
     ASSERT_EQ(letter.size(), 5);

@@ -41,7 +41,8 @@ private:
 
     void ReadTag(const QString& tag, bool isEnd, const QString& rest) {
         static const QRegularExpression value(
-            "(?<![\\w-])(?:href|src|start)\\s*=\\s*(?|\"([^\"]*)\"|'([^']*)'|([^\\s>]*))",
+            "(?<![\\w-])(?:href|src|start)\\s*="
+            "\\s*(?|\"([^\"]{0,2000})\"|'([^']{0,2000})'|([^\\s\"'>]{0,2000}))",
             QRegularExpression::CaseInsensitiveOption);
         static const QStringList paragraphs{"blockquote", "h", "p", "pre"};
         static const QStringList blocks{"address", "caption", "center", "dd", "div",   "dl", "dt",
@@ -50,7 +51,7 @@ private:
         open = std::max(0, open + (isEnd ? -1 : 1));
         const auto told = [&] { return value.match(rest).captured(1).replace("&amp;", "&"); };
 
-        if (paragraphs.contains(tag)) m_isParagraph |= m_hasLine;
+        if (paragraphs.contains(tag)) m_isParagraph |= m_hasLine || isEnd;
         if (m_hasLine && (paragraphs.contains(tag) || blocks.contains(tag))) EndLine();
         if (tag == "table" || tag == "tr") EndRow();
         if (tag == "a") m_link = isEnd ? QString() : told();
@@ -129,7 +130,7 @@ private:
     // Writes the ends of lines since the last text, and what this one begins with.
     void Begin() {
         QString start(std::min(m_lines, 2), QChar::LineSeparator);
-        if (m_isParagraph) start[0] = '\n';
+        if (m_isParagraph && m_lines > 0) start[0] = '\n';
         if (m_letter.isEmpty()) start.clear();
         if (m_lines > 0) start += QString("> ").repeated(std::min(m_open["blockquote"], 9));
         if (!m_letter.isEmpty() && m_letter.last().text.endsWith(' ')) m_letter.last().text.chop(1);
