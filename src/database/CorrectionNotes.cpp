@@ -162,8 +162,7 @@ bool holdsObjects(const QString& seriesFolder) {
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     const bool isLacking = (ComparableName(row.name).isEmpty() && !ComparableName(stored.name).isEmpty()) ||
                            (row.id.trimmed().isEmpty() && !stored.id.trimmed().isEmpty());
-    return isLacking || Compare(row, stored) == PatientMatch::Another ||
-           Compare({row.name, stored.id, {}}, {stored.name, stored.id, {}}) >= PatientMatch::Corrected;
+    return isLacking || Compare(row, stored) >= PatientMatch::Renamed;
 }
 
 }  // namespace

@@ -42,7 +42,8 @@ PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known
     const bool isName = hasNames && (MatchesPattern(name, knownName) || MatchesPattern(knownName, name)),
                isId = hasIds && id == knownId, isOtherBirth = hasBirths && object.birth != known.birth;
     if (!isName + !isId + isOtherBirth > 1) return PatientMatch::Another;
-    if ((hasNames && !isName) || (hasIds && !isId) || isOtherBirth) return PatientMatch::Corrected;
+    if (hasNames && !isName) return PatientMatch::Renamed;
+    if ((hasIds && !isId) || isOtherBirth) return PatientMatch::Corrected;
 
     const bool leavesOut = (name != knownName && (name.isEmpty() || name.contains('*'))) ||
                            (id.isEmpty() && !knownId.isEmpty()) ||

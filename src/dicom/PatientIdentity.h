@@ -21,7 +21,8 @@ struct PatientIdentity {
 enum class PatientMatch {
     Same,       ///< nothing differs; the object may tell more than is known
     LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
-    Corrected,  ///< one of the three is another one
+    Corrected,  ///< ID or birth date is another one
+    Renamed,    ///< the name is another one, nothing else
     Another     ///< neither name nor ID is the same, or two of the three differ. What either side lacks is
                 ///< not the same; a lacking birth date makes no difference.
 };

@@ -30,7 +30,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("M\uFFFD\uFFFDller^Hans", "7", 0), patient("Müller^Hans", "7", 0), LeftOut, Same},
         {patient("??^??", "7", 0), patient("山田^太郎", "7", 0), LeftOut, Same},
         // One of the three.
-        {patient("Holm^Ida", "7", 1950), patient("Holm^Ina", "7", 1950), Corrected, Corrected},
+        {patient("Holm^Ida", "7", 1950), patient("Holm^Ina", "7", 1950), Renamed, Renamed},
         {patient("Müller^Hans", "0004712", 0), patient("MUELLER^HANS", "4712", 0), Corrected, Corrected},
         {patient("Holm^Ida", "7", 1950), patient("Holm^Ida", "7", 1951), Corrected, Corrected},
         {patient("Unknown", "E-1", 0), patient("Unknown", "E-2", 0), Corrected, Corrected},
