@@ -13,6 +13,7 @@
 
 #include "core/Files.h"
 #include "core/Logger.h"
+#include "core/Texts.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/SQLiteConnection.h"
@@ -29,6 +30,11 @@ QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     const QString salted =
         study + '\n' + QString::number(tag.Element) + '\n' + StripTrailingCarets(text).toUpper();
     return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
+}
+
+// Notes of earlier versions tell "O'CONNOR" from "OCONNOR".
+QString formerForm(const QString& word) {
+    return PlainLetters(word.simplified()).replace("AE", "A").replace("OE", "O").replace("UE", "U");
 }
 
 QJsonArray toJson(const QSet<QString>& texts) {
@@ -55,7 +61,8 @@ struct Entry {
         };
         const bool id = isKnown(Tag::PatientID, patient.id),
                    name = isKnown(Tag::PatientName, ComparableName(patient.name)) ||
-                          isKnown(Tag::PatientName, patient.name);  // of earlier versions
+                          isKnown(Tag::PatientName, ComparableName(patient.name, formerForm)) ||
+                          isKnown(Tag::PatientName, patient.name);  // of the first versions
         if (!isAnonymous) return name && id;
         return (name && !patient.name.isEmpty()) || (id && !patient.id.isEmpty());
     }

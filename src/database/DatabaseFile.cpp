@@ -12,6 +12,7 @@
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "dicom/PatientIdentity.h"
 
 namespace {
 
@@ -108,15 +109,25 @@ bool matches(const QString& pattern, const QString& text) {
     return p == pattern.size();
 }
 
-QString withoutCase(sqlite3_value* value) {
+QString textOf(sqlite3_value* value) {
     const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
-    return QString::fromUtf8(bytes, sqlite3_value_bytes(value)).toCaseFolded();
+    return QString::fromUtf8(bytes, sqlite3_value_bytes(value));
 }
 
 // SQLite's own LIKE knows the letters a to z only.
 void likeInEveryScript(sqlite3_context* context, int, sqlite3_value** values) {
     if (sqlite3_value_type(values[1]) == SQLITE_NULL) return sqlite3_result_null(context);
-    sqlite3_result_int(context, matches(withoutCase(values[0]), withoutCase(values[1])));
+    sqlite3_result_int(context, matches(textOf(values[0]).toCaseFolded(), textOf(values[1]).toCaseFolded()));
+}
+
+// Whether a name in any spelling fits a pattern that is made of ComparableWord.
+void isNameLike(sqlite3_context* context, int, sqlite3_value** values) {
+    const QString pattern = textOf(values[0]), name = textOf(values[1]);
+    const QChar first = name.isEmpty() ? QChar() : name[0].toUpper();
+    const bool isPlain = first >= 'A' && first <= 'Z';
+    // Most names begin with another letter, which is quick to see.
+    const bool canFit = !pattern.isEmpty() && (!isPlain || pattern[0] == first || pattern[0] == '%');
+    sqlite3_result_int(context, canFit && matches(pattern, ComparableName(name)));
 }
 
 // Runs a step of the database. The one place that sees its errors.
@@ -198,6 +209,7 @@ DatabaseFile::DatabaseFile(const QString& folder)
       })) {
     logged([&] {
         m_database.createFunction("like", 2, true, nullptr, likeInEveryScript, nullptr, nullptr, nullptr);
+        m_database.createFunction("is_name_like", 2, true, nullptr, isNameLike, nullptr, nullptr, nullptr);
         useWriteAheadJournal(m_database);
         // The patient insert replaces the row that studies refer to, so references must not be enforced.
         m_database.exec(

@@ -5,6 +5,7 @@
 #include "database/ColumnValues.h"
 #include "database/DatabaseFile.h"
 #include "database/SQLiteConnection.h"
+#include "dicom/PatientIdentity.h"
 
 // What people type becomes LIKE patterns; every value is bound. An empty pattern stands for "anything".
 
@@ -12,15 +13,17 @@ namespace {
 
 const std::string filteredStudies =
     "SELECT study_iuid AS suid FROM study JOIN patient USING (local_patient_id) WHERE "
-    "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2) AND "
+    "(?1 = '' OR patient_id LIKE ?1) AND (?2 = '' OR patient_name LIKE ?2 OR is_name_like(?13, "
+    "patient_name)) AND "
     "(?3 = '' OR patient_sex LIKE ?3) AND (?4 = '' OR patient_birthdate = ?4) AND "
     "(?5 = '' OR study_iuid LIKE ?5) AND (?6 = '' OR study_description LIKE ?6) AND "
-    "(?7 = '' OR ref_physician_name LIKE ?7) AND (?8 = '' OR accession_number LIKE ?8) AND "
+    "(?7 = '' OR ref_physician_name LIKE ?7 OR is_name_like(?14, ref_physician_name)) AND (?8 = '' OR "
+    "accession_number LIKE ?8) AND "
     "(?9 = '' OR study_date >= ?9) AND (?10 = '' OR study_date <= ?10) AND "
     "(?11 = '' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND institution_name LIKE ?11)) AND "
     "(?12 = '[]' OR EXISTS (SELECT 1 FROM series WHERE study_iuid = suid AND "
     "modality IN (SELECT value FROM json_each(?12))))";
-const std::string oneFilteredStudy = filteredStudies + " AND study_iuid = ?13";
+const std::string oneFilteredStudy = filteredStudies + " AND study_iuid = ?15";
 
 QString pattern(const QString& typed, const char* behind = "") {
     if (typed.isEmpty()) return {};
@@ -35,6 +38,19 @@ QString patternOrAny(const QString& typed) {
 // The parts of a name are divided by "^", but typed with blanks.
 QString namePattern(const QString& typed) {
     return pattern(typed.trimmed()).replace(' ', '_');
+}
+
+// The same as ComparableName has names, with a "%" for each blank: "müller" finds "MUELLER^HANS", too. Empty
+// for what ComparableName leaves out.
+QString spellingPattern(const QString& typed) {
+    QStringList parts;
+    for (const QString& part : typed.trimmed().replace('?', '*').replace(' ', '*').split('^')) {
+        QStringList words;
+        for (const QString& word : part.split('*')) words << ComparableWord(word);
+        parts << words.join('%');
+    }
+    const bool isWithoutLetters = QString(parts.join("")).remove('%').isEmpty();
+    return isWithoutLetters || parts.size() > 2 ? QString() : parts.join('^');
 }
 
 QString isoDate(const QString& date) {
@@ -72,7 +88,8 @@ void TSQLiteConnection::BuildAndRunFilterQuery(const TStudyInfo& Filter, QString
           << patternOrAny(Filter.StudyDescription) << namePattern(Filter.PhysiciansName)
           << pattern(Filter.AccessionNumber, "%") << dates.from << dates.to
           << patternOrAny(Filter.InstitutionName)
-          << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts));
+          << jsonList(Filter.Modalities.split('\\', Qt::SkipEmptyParts))
+          << spellingPattern(Filter.PatientName) << spellingPattern(Filter.PhysiciansName);
     if (!OnlyStudy.isEmpty()) query << OnlyStudy;
     SUIDList += query.texts();
 }

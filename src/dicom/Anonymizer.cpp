@@ -4,10 +4,12 @@
 #include <algorithm>
 
 #include "core/Error.h"
+#include "core/Texts.h"
 #include "dicom/DICOM.h"
 #include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/EncodedTexts.h"
+#include "dicom/PatientIdentity.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
 
@@ -166,8 +168,12 @@ QStringList wordsOf(const QString& personName) {
     static const QRegularExpression separators(R"([^\p{L}\p{M}]+)");
     QStringList words;
     for (const QString& group : personName.split('='))
-        for (const QString& part : group.split('^').mid(0, 3))  // without titles
-            words += part.split(separators, Qt::SkipEmptyParts);
+        for (const QString& part : group.split('^').mid(0, 3)) {  // without titles
+            const QStringList own = part.split(separators, Qt::SkipEmptyParts);
+            words += own;
+            // "Jean-Pierre" can be "Jeanpierre" elsewhere. Initials together are no name.
+            if (const QString whole = own.join(QString()); own.size() > 1 && whole.size() > 3) words << whole;
+        }
     words.removeIf([](const QString& word) { return word.size() < 2; });
     return words;
 }
@@ -178,12 +184,37 @@ bool isUnspaced(const QString& word) {
     return word.contains(scripts);
 }
 
-// A short word is a name only with a capital: "No", not "no".
+// For a PlainText. A short word is a name only with a capital: "No", not "no".
 QString patternOf(const QString& word) {
-    if (word.size() > 3 || isUnspaced(word)) return QRegularExpression::escape(word);
-    const QString lower = word.toLower();
-    return "(?-i:" + lower.left(1).toUpper() + lower.mid(1) + '|' + word.toUpper() + ')';
+    const QString letters = ComparableWord(word);
+    const bool isShort = letters.size() <= 3;
+    QStringList spelled;
+    for (const QChar letter : letters)
+        spelled << (QStringView(u"AOU").contains(letter) ? letter + QString("E?") : letter);
+    if (!isShort) return spelled.join(R"((?:['’\p{Pd}]| (?-i:(?=\p{Lu})))?)");
+    const QString capitals = spelled.join(QString());
+    return "(?-i:" + capitals.left(1) + capitals.mid(1).toLower() + '|' + capitals + ')';
 }
+
+// A text without accents: "Fur Muller" for "Für Müller".
+struct PlainText {
+    QString letters;
+    QList<qsizetype> places;  // where each letter comes from, and the end of the text
+
+    explicit PlainText(const QString& text) {
+        for (qsizetype i = 0; i < text.size(); ++i) {
+            const QChar character = text[i];
+            if (character.unicode() < 0x80 || character.isSurrogate()) {
+                letters += character;
+            } else {
+                const QString plain = PlainLetters(character);
+                letters += character.isLower() ? plain.toLower() : plain;
+            }
+            while (places.size() < letters.size()) places << i;
+        }
+        places << text.size();
+    }
+};
 
 QRegularExpression anyOf(const QStringList& patterns, const QString& before, const QString& behind) {
     if (patterns.isEmpty()) return QRegularExpression("(?!)");
@@ -276,7 +307,11 @@ class Anonymizer::Work {
 public:
     explicit Work(const Anonymizer& rules) : m_rules(rules) {
         QStringList words, unspaced, numbers;
-        for (const QString& word : rules.m_words) (isUnspaced(word) ? unspaced : words) << patternOf(word);
+        for (const QString& word : rules.m_words)
+            isUnspaced(word) ? unspaced << QRegularExpression::escape(word) : words << patternOf(word);
+        // "Jean-Pierre" before "Jean".
+        std::sort(words.begin(), words.end(),
+                  [](const QString& a, const QString& b) { return a.size() > b.size(); });
         for (const QString& number : rules.m_identities) numbers << QRegularExpression::escape(number);
         m_words = anyOf(words, R"((?<![\p{L}\p{M}]))", R"((?:'?s)?(?![\p{L}\p{M}]))");
         m_unspaced = anyOf(unspaced, "", "");
@@ -325,11 +360,20 @@ public:
 
 private:
     bool NamesPatient(const QString& text) const {
-        return text.contains(m_words) || text.contains(m_unspaced) || text.contains(m_numbers);
+        return PlainText(text).letters.contains(m_words) || text.contains(m_unspaced) ||
+               text.contains(m_numbers);
     }
 
     QString WithoutNames(QString text) const {
-        return text.replace(m_numbers, mark).replace(m_words, mark).replace(m_unspaced, mark);
+        text.replace(m_numbers, mark);
+        const PlainText plain(text);
+        QList<QRegularExpressionMatch> names;
+        for (auto found = m_words.globalMatch(plain.letters); found.hasNext();) names.prepend(found.next());
+        for (const QRegularExpressionMatch& name : std::as_const(names)) {
+            const qsizetype begin = plain.places[name.capturedStart()];
+            text.replace(begin, plain.places[name.capturedEnd()] - begin, mark);
+        }
+        return text.replace(m_unspaced, mark);
     }
 
     // Empty values stay empty.

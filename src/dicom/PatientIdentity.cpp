@@ -9,6 +9,28 @@
 
 namespace {
 
+// What people and devices leave out, or replace by one another.
+bool isSeparator(QChar character) {
+    if (character >= 'A' && character <= 'Z') return false;  // by far the most
+    return character.isSpace() || character == '.' || character.category() == QChar::Punctuation_Dash ||
+           QStringView(u"'`´‘’ʼ").contains(character);
+}
+
+// Family name, given name and middle names are divided by "^" or, for people, by ",".
+QString partOf(const QString& writing, int number) {
+    qsizetype begin = 0;
+    for (qsizetype end = 0; end <= writing.size(); ++end) {
+        if (end < writing.size() && writing[end] != '^' && writing[end] != ',') continue;
+        if (number-- == 0) return writing.mid(begin, end - begin);
+        begin = end + 1;
+    }
+    return {};
+}
+
+QString middleName(const QString& name) {
+    return ComparableWord(partOf(name.section('=', 0, 0), 2));
+}
+
 // A name of which no letter could be read tells nothing.
 QString readableName(const QString& text) {
     const QString name = ComparableName(text);
@@ -41,7 +63,7 @@ PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known
                hasBirths = object.birth.isValid() && known.birth.isValid();
     const bool isName = hasNames && (MatchesPattern(name, knownName) || MatchesPattern(knownName, name)),
                isId = hasIds && id == knownId, isOtherBirth = hasBirths && object.birth != known.birth;
-    if (!isName + !isId + isOtherBirth > 1) return PatientMatch::Another;
+    if (!isName + !isId + isOtherBirth > 1 || AreNamesakes(object, known)) return PatientMatch::Another;
     if (hasNames && !isName) return PatientMatch::Renamed;
     if ((hasIds && !isId) || isOtherBirth) return PatientMatch::Corrected;
 
@@ -56,17 +78,30 @@ bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b) {
            readableName(a.name).isEmpty() == readableName(b.name).isEmpty();
 }
 
-QString ComparableName(const QString& name) {
+bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b) {
+    const QString id = a.id.trimmed().toUpper(), otherId = b.id.trimmed().toUpper(),
+                  name = middleName(a.name), otherName = middleName(b.name);
+    return !id.isEmpty() && !otherId.isEmpty() && id != otherId && !name.startsWith(otherName) &&
+           !otherName.startsWith(name);
+}
+
+QString ComparableWord(const QString& word) {
+    constexpr int exact = 3;
+    QString letters = PlainLetters(word);
+    letters.removeIf(isSeparator);
+    const auto isLetter = [](QChar character) { return character.isLetterOrNumber(); };
+    if (std::count_if(letters.cbegin(), letters.cend(), isLetter) <= exact) return letters;
+    QString form;
+    form.reserve(letters.size());
+    for (qsizetype i = 0; i < letters.size(); ++i)
+        if (i == 0 || letters[i] != 'E' || !QStringView(u"AOU").contains(letters[i - 1])) form += letters[i];
+    return form;
+}
+
+QString ComparableName(const QString& name, QString (*wordForm)(const QString&)) {
     for (const QString& writing : name.split('=')) {
-        const QStringList parts = QString(writing).replace('^', ',').split(',');
-        const QString letters = PlainLetters(parts[0].simplified() + '^' + parts.value(1).simplified());
-        if (letters != "^")
-            return QString(letters)
-                .replace("AE", "A")
-                .replace("OE", "O")
-                .replace("UE", "U")
-                .replace('?', '*')
-                .replace(QChar::ReplacementCharacter, '*');
+        QString letters = wordForm(partOf(writing, 0)) + '^' + wordForm(partOf(writing, 1));
+        if (letters.size() > 1) return letters.replace('?', '*').replace(QChar::ReplacementCharacter, '*');
     }
     return {};
 }

@@ -33,7 +33,15 @@ PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known
 /// On a disc one patient has one ID and one name; a birth date may be lacking.
 bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
 
+/// Whether IDs and third parts of the names differ, as those of newborn twins, "JONES^BOY^A" and
+/// "JONES^BOY^B". A lacking or shortened third part is not another one.
+bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b);
+
+/// A word or part of a name in one form for all its spellings: "MULLER" for "Müller" and "Mueller", "OCONNOR"
+/// for "O'Connor". In capitals, without accents, apostrophes, hyphens, dots and blanks. Up to three letters
+/// keep each "E": "Noé" is not "No". "*", "?" and what could not be read stay.
+QString ComparableWord(const QString& word);
+
 /// "MULLER^HANS" for "Müller, Hans, Dr." and for "Mueller^Hans=...": family and given name in the first
-/// writing that is not empty, in capitals and without accents, a "*" for what could not be read. Empty
-/// without a name.
-QString ComparableName(const QString& name);
+/// writing that is not empty, a "*" for what could not be read. Empty without a name.
+QString ComparableName(const QString& name, QString (*wordForm)(const QString&) = ComparableWord);

@@ -128,7 +128,28 @@ TEST_F(Search, LettersOfEveryScriptAreFoundWithoutCase) {
     add(5, "5", "Сорокина^Анна", "", "CT", "");
     const std::pair<const char*, const char*> cases[] = {{"MÜLLER*", "4"}, {"müller jörg", "4"},
                                                          {"сорок*", "5"},  {"*АННА", "5"},
-                                                         {"m*r*r*", "4"},  {"muller*", ""}};
+                                                         {"m*r*r*", "4"},  {"muller*", "4"}};
+    for (const auto& [typed, expected] : cases) {
+        TStudyInfo filter;
+        filter.PatientName = typed;
+        QStringList found;
+        archive.connection.BuildAndRunFilterQuery(filter, found);
+        EXPECT_EQ(numbers(found), expected) << typed;
+    }
+}
+
+TEST_F(Search, ANameIsFoundInEverySpelling) {
+    add(4, "4", "MUELLER^JEAN PIERRE", "", "CT", "");
+    add(5, "5", "Weiß^Zoë^Ida", "", "CT", "");
+    add(6, "6", "", "", "CT", "");
+    add(7, "7", "Michael^Noel", "", "CT", "");
+    const std::pair<const char*, const char*> cases[] = {{"müller*", "4"},      {"MULLER^jean-pierre*", "4"},
+                                                         {"müller jean*", "4"}, {"*^jeanpierre*", "4"},
+                                                         {"weiss*", "5"},       {"weis^*", ""},
+                                                         {"oneil*", "2"},       {"o’neil, ann*", ""},
+                                                         {"*^*^ida*", "5"},     {"*el*", "47"},
+                                                         {"noe*", ""},          {"-*", ""},
+                                                         {"*^noël*", "7"}};
     for (const auto& [typed, expected] : cases) {
         TStudyInfo filter;
         filter.PatientName = typed;

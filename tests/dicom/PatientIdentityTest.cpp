@@ -22,6 +22,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("Doe, John", "A7 ", 0), patient("DOE^JOHN^^Dr.^", " a7", 0), Same, Same},
         {patient("Yamada^Tarou=山田^太郎", "7", 0), patient("Yamada, Tarou", "7", 0), Same, Same},
         {patient("", "", 0), patient("", "", 0), Same, Same},
+        {patient("O'Connor^Jean-Pierre", "7", 0), patient("OCONNOR^JEAN PIERRE", "7", 0), Same, Same},
         // What one side lacks, it may get.
         {patient("Holm^Ida", "7", 0), patient("Holm^Ida", "7", 1950), LeftOut, Same},
         {patient("Holm^Ida", "", 1950), patient("Holm^Ida", "7", 1950), LeftOut, Same},
@@ -34,6 +35,11 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("Müller^Hans", "0004712", 0), patient("MUELLER^HANS", "4712", 0), Corrected, Corrected},
         {patient("Holm^Ida", "7", 1950), patient("Holm^Ida", "7", 1951), Corrected, Corrected},
         {patient("Unknown", "E-1", 0), patient("Unknown", "E-2", 0), Corrected, Corrected},
+        {patient("Noé^Ida", "7", 0), patient("No^Ida", "7", 0), Renamed, Renamed},
+        {patient("Holm^Ida^Maria", "A-12", 1950), patient("Holm^Ida^M.", "7", 1950), Corrected, Corrected},
+        {patient("Jones^Boy^A", "7", 1950), patient("Jones^Boy^B", "7", 1950), Same, Same},
+        // Newborn twins.
+        {patient("Jones^Boy^A", "7", 1950), patient("JONES, BOY, B", "8", 1950), Another, Another},
         // Nothing says that it is the same one.
         {patient("Unbekannt^1", "NF1", 0), patient("Holm^Ida", "7", 1950), Another, Another},
         {patient("", "", 1950), patient("Holm^Ida", "7", 1950), Another, Another},
@@ -56,10 +62,11 @@ TEST(PatientIdentity, NamesHaveOneForm) {
     } cases[] = {{"Müller^Hans", "MULLER^HANS"},
                  {"Mueller, Hans, Dr.", "MULLER^HANS"},
                  {"MULLER^HANS^^^", "MULLER^HANS"},
-                 {"Weiß^Zoë", "WEISS^ZO"},
-                 {"Sørensen^Jürgen Æ.", "SORENSEN^JURGEN A."},
+                 {"Weiß^Zoë", "WEISS^ZOE"},
+                 {"Sørensen^Jürgen Æ.", "SORENSEN^JURGENA"},
                  {"^^=Παπαδοπούλου^Ζωή", "ΠΑΠΑΔΟΠΟΥΛΟΥ^ΖΩΗ"},
                  {"=กิติ^สุดา", "กิติ^สุดา"},
+                 {"St. Röhr-Öst^Anna", "STROHROST^ANNA"},
                  {"Holm", "HOLM^"},
                  {"^^^", ""},
                  {"", ""}};

@@ -164,3 +164,61 @@ TEST(Pseudonyms, NothingNamesThePatientAnyMore) {
     EXPECT_THROW(pseudonyms.Apply(installation.path("none.dcm")), Error);
     EXPECT_EQ(contentOf(installation.path("none.dcm")), "no object");
 }
+
+// Devices and reports spell a name each in its way.
+TEST(Pseudonyms, NoSpellingOfANameStays) {
+    const TestInstallation installation;
+    const struct {
+        const char *name, *text, *after;
+    } cases[] = {{"MUELLER^LENA", "Frau Müller, Müllers Knie", "Frau ***, *** Knie"},
+                 {"Müller^Lena", "MUELLER, Muller", "***, ***"},
+                 {"Weiß^Zoë", "Weiss, Zoe; weiß, low", "***, ***; ***, low"},
+                 {"O'Connor^Jean-Pierre", "OConnor, Jean Pierre, Jeanpierre", "***, ***, ***"},
+                 {"OCONNOR^JEANPIERRE", "O’Connor, Jean-Pierre, in der Mitte", "***, ***, in der Mitte"},
+                 {"INDER^ANNA", "in der Mitte", "in der Mitte"},
+                 {"NOÉ^ANNA", "No change. Noe, Noé", "No change. ***, ***"},
+                 {"LOEW^ANNA", "low signal, Löw, Loew", "low signal, ***, ***"},
+                 {"Андрей^Анна", "АНДРЕЙ", "***"},
+                 {"MICHAELIS^ANNA", "Für Michälis: Größe", "Für ***: Größe"}};
+    for (const auto& one : cases) {
+        Phantom phantom(Phantom::MR);
+        phantom.slices = 1;
+        const QString file = phantom.write(installation.path("spelled")).first();
+        const DatasetPtr object = NewDataset();
+        ASSERT_TRUE(object->LoadFile(utf16(file)));
+        const auto put = [&](quint16 group, quint16 element, const char* text) {
+            return object->PutAndInsertString(group, element, utf16(QString::fromUtf8(text)), u"ISO_IR 192",
+                                              true);
+        };
+        ASSERT_TRUE(put(0x0008, 0x0005, "ISO_IR 192") && put(0x0010, 0x0010, one.name) &&
+                    put(0x0018, 0x1030, one.text));
+        ASSERT_TRUE(object->SaveFile(utf16(file), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
+        Pseudonyms().Apply(file);
+        EXPECT_EQ(valueOf(file, 0x0018, 0x1030), QString::fromUtf8(one.after)) << one.name;
+    }
+}
+
+// Where a report or an image of another house comes from.
+TEST(Pseudonyms, NoStationAndNoOrganisationStays) {
+    const TestInstallation installation;
+    Phantom phantom(Phantom::MR);
+    phantom.slices = 1;
+    const QString file = phantom.write(installation.path("a")).first();
+    constexpr std::pair<quint16, quint16> stations[] = {
+        {0x0008, 0x0054}, {0x0040, 0x0001}, {0x0040, 0x0010}, {0x0040, 0x0241}, {0x0040, 0x0242}};
+    const DatasetPtr object = NewDataset(), observer = NewDataset();
+    ASSERT_TRUE(object->LoadFile(utf16(file)));
+    for (const auto& [group, element] : stations)
+        ASSERT_TRUE(object->PutAndInsertString(group, element, u"NORTHGATE", u"", true));
+    ASSERT_TRUE(observer->PutAndInsertString(0x0040, 0xA027, u"Northgate", u"", true));
+    ASSERT_TRUE(object->InsertSequenceItem(0x0040, 0xA073, observer.get(), -2));
+    ASSERT_TRUE(object->SaveFile(utf16(file), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
+    Pseudonyms().Apply(file);
+    EXPECT_FALSE(contentOf(file).toLower().contains("northgate"));
+    for (const auto& [group, element] : stations)
+        EXPECT_EQ(valueOf(file, group, element), "absent") << element;
+    const TdcmHdrObj result(file);
+    const TdcmHdrObj* approved = result.GetSubSequenceItem({0x0040, 0xA073}, 1);
+    ASSERT_TRUE(approved);
+    EXPECT_EQ(approved->ReadTagValue(0x0040, 0xA027), "***");
+}

@@ -513,6 +513,27 @@ TEST_F(Modification, NotesOfEarlierVersionsGoOnCounting) {
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, "77");
 }
 
+// They tell "JEAN-PIERRE" from "JEANPIERRE".
+TEST_F(Modification, NotesThatCountHyphensGoOnCounting) {
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "O'Connor^Jean-Pierre";
+    phantom.slices = 1;
+    ImportFileToDatabase(phantom.write(installation.path("sent")).first(), false);
+    const TStudyInfo ofArchive = Archive::Instance().Row(phantom.studyUid).value();
+    ModificationOrder correction = order("Berg^Ole");
+    correction.studyUid = correction.newStudyUid = phantom.studyUid;
+    ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+    const auto hashOf = [&](const char* name) {
+        const QByteArray text = phantom.studyUid.toUtf8() + "\n16\n" + name;
+        return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex();
+    };
+    const QString note = Archive::Instance().Box().studyFolder(phantom.studyUid) + ".corrected";
+    const QByteArray written = contentOf(note), name = hashOf("OCONNOR^JEANPIERRE");
+    ASSERT_TRUE(written.contains(name));
+    WriteFile(note, QByteArray(written).replace(name, hashOf("O'CONNOR^JEAN-PIERRE")));
+    EXPECT_FALSE(CorrectionNotes::Here().StoredAsOther(ofArchive));
+}
+
 TEST_F(Modification, WhatWasMergedByMistakeIsTheFirstPatientsAgain) {
     Phantom other(Phantom::CT);
     other.patientName = "Berg^Ole";
