@@ -4,12 +4,14 @@
 
 namespace {
 
-// Emergencies without a name of their own: where no birth date tells them apart, their numbers do.
+// Emergencies without a name of their own: where no birth date tells them apart, their numbers do. Newborn
+// twins have the same birth date.
 bool haveOtherNumbers(const TPatientMixInfo& reference, const DICOMdata& image) {
     const auto isKnown = [](const QString& id) { return !id.isEmpty() && id != DICOMdata().PatientID; };
     const QString id = reference.PatientID.trimmed(), shown = image.PatientID.trimmed();
-    return reference.PatientDOB.isEmpty() && image.Birthdate.isEmpty() && isKnown(id) && isKnown(shown) &&
-           id != shown;
+    const bool hasBirth = !reference.PatientDOB.isEmpty() || !image.Birthdate.isEmpty();
+    return isKnown(id) && isKnown(shown) && id != shown &&
+           (!hasBirth || AreNamesakes({reference.PatientName, id, {}}, {image.PatientName, shown, {}}));
 }
 
 }  // namespace
@@ -39,7 +41,7 @@ TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) 
 
 bool IsSamePatient(const TStudyInfo& a, const TStudyInfo& b) {
     const std::optional<QDate> birth = a.BirthDay(), otherBirth = b.BirthDay();
-    if (birth && otherBirth && birth != otherBirth) return false;
+    if ((birth && otherBirth && birth != otherBirth) || AreNamesakes(a.Patient(), b.Patient())) return false;
     const bool hasSameBirthDay = birth && otherBirth;
     const bool hasSameName = ComparableName(a.PatientName) == ComparableName(b.PatientName);
     const QString id = a.PatientID.trimmed();

@@ -32,6 +32,28 @@ TEST(PatientMix, EmergenciesOfOneNameAreToldApartByTheirNumbers) {
         }
 }
 
+TEST(PatientMix, NewbornTwinsAreTwoPatients) {
+    TPatientMixInfo opened;
+    opened.StudyInstanceUID = "1.2.3";
+    opened.PatientName = "Jones, Boy, A";
+    opened.PatientID = "7";
+    opened.PatientDOB = "20240131";
+    opened.PatientSex = "M";
+    DICOMdata image;
+    image.Sex = "M";
+    image.Birthdate = "20240131";
+    for (const char* study : {"1.2.3", "1.2.4"})
+        for (const auto& [name, id, differs] :
+             {std::tuple("JONES^BOY^B", "8", true), std::tuple("JONES^BOY", "8", false),
+              std::tuple("JONES^BOY^B", "7", false)}) {
+            image.SUID = study;
+            image.PatientName = name;
+            image.PatientID = id;
+            EXPECT_EQ(ComparedWith(opened, image).PatientDiffers, differs)
+                << study << ' ' << name << ' ' << id;
+        }
+}
+
 TEST(PatientMix, AnotherWritingOfANameIsNoOtherPatient) {
     TPatientMixInfo opened;
     opened.StudyInstanceUID = "1.2.3";
@@ -63,6 +85,8 @@ TEST(PatientMix, TwoStudiesAreOnePatientsWhenTwoFactsSaySo) {
     EXPECT_TRUE(IsSamePatient(ida, study("Holm, Ida", "A-12", "19600229"))) << "another hospital's number";
     EXPECT_TRUE(IsSamePatient(ida, study("Berg, Ida", "7", "19600229"))) << "married";
     EXPECT_FALSE(IsSamePatient(ida, study("Holm, Ina", "8", "19600229"))) << "a twin";
+    EXPECT_FALSE(
+        IsSamePatient(study("Jones, Boy, A", "7", "19600229"), study("Jones, Boy, B", "8", "19600229")));
     EXPECT_FALSE(IsSamePatient(ida, study("Berg, Ole", "7", ""))) << "a number given twice";
     EXPECT_FALSE(IsSamePatient(ida, study("Holm, Ida", "7", "19610101")));
     EXPECT_FALSE(IsSamePatient(study("Unknown", "E-1", ""), study("Unknown", "E-2", "")));
