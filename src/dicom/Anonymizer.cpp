@@ -42,7 +42,8 @@ constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written o
                               Tag::InstitutionCodeSequence,
                               Tag::InstitutionalDepartmentName,
                               {0x0008, 0x0051},  // issuer of the accession number
-                              {0x0008, 0x0055},  // the station's name in the network
+                              {0x0008, 0x0054},  // stations' names in the network
+                              {0x0008, 0x0055},
                               {0x0008, 0x1041},  // kind of department
                               Tag::StationName,
                               Tag::ReferringPhysiciansAddress,
@@ -64,6 +65,13 @@ constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written o
                               Tag::FrameComments,
                               Tag::ACR_NEMA_ImagePresentationComments,
                               Tag::ScheduledPerformingPhysicianIdentificationSequence,
+                              {0x0040, 0x0001},  // stations
+                              {0x0040, 0x0010},
+                              {0x0040, 0x0241},
+                              {0x0040, 0x0242},
+                              {0x0040, 0x4025},
+                              {0x0040, 0x4027},
+                              {0x0040, 0x4028},
                               Tag::ScheduledProcedureStepID,
                               Tag::ScheduledProcedureStepLocation,
                               Tag::PerformedLocation,
@@ -119,6 +127,9 @@ constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 // A patient can be called like a maker or like a side of the body.
 constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::CodeValue,
                                   Tag::CodingSchemeDesignator, Tag::CodeMeaning};
+
+// Of the device and of whoever has approved a report. Some objects must have them.
+constexpr TTagArray isMarked[] = {{0x0018, 0x1000}, {0x0040, 0xA027}};
 
 constexpr char mark[] = "***";
 
@@ -383,7 +394,7 @@ private:
         if (tag == Tag::AccessionNumber) return m_rules.m_names.accessionNumber;
         if (tag == Tag::PatientName || (vr == "PN" && NamesPatient(value))) return m_rules.m_names.patient;
         if (vr == "PN") return m_rules.m_names.otherPerson;
-        if (tag == TTagArray{0x0018, 0x1000}) return mark;  // the device's; some objects must have one
+        if (contains(isMarked, tag)) return mark;
         if (tag == Tag::PatientsBirthDate || m_rules.m_birthDates.contains(value))
             return firstDayOfYear(value);
         if (vr == "DA" || vr == "DT") return moved(value, m_days);
