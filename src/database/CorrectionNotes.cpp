@@ -165,11 +165,12 @@ bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
-// An archive may tell another birth date, or another ID for the same name. What it lacks, it has taken out.
+// An archive may tell another birth date, or another ID for the same name. What one side lacks was taken out
+// there, or an emergency has got it on the other.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
-    const bool isLacking = (ComparableName(row.name).isEmpty() && !ComparableName(stored.name).isEmpty()) ||
-                           (row.id.trimmed().isEmpty() && !stored.id.trimmed().isEmpty());
-    return isLacking || Compare(row, stored) >= PatientMatch::Renamed;
+    return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
+           row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
+           Compare(row, stored) >= PatientMatch::Renamed;
 }
 
 }  // namespace

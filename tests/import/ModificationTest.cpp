@@ -457,6 +457,23 @@ TEST_F(Modification, AnArchivesRowTellsWhetherTheStudyIsAnothers) {
     }
 }
 
+// What an emergency came without, its archive can have by now.
+TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
+    for (const auto& [name, id] : {std::pair("", "NF1"), std::pair("Holm^Ida", "")}) {
+        Phantom emergency(Phantom::CT);
+        emergency.patientName = name;
+        emergency.patientId = id;
+        emergency.birthDate.clear();
+        emergency.slices = 1;
+        ImportFileToDatabase(emergency.write(installation.path("emergency")).first(), false);
+        TStudyInfo ofArchive = Archive::Instance().Row(emergency.studyUid).value();
+        EXPECT_FALSE(CorrectionNotes::Here().StoredAsOther(ofArchive)) << name;
+        ofArchive.PatientName = "Holm, Ida";
+        ofArchive.PatientID = "NF1";
+        EXPECT_TRUE(CorrectionNotes::Here().StoredAsOther(ofArchive)) << name;
+    }
+}
+
 // One of its series is enough: half of a study can have come before its patient got a name.
 TEST_F(Modification, EachSeriesOfAStudyTellsWhoseItIs) {
     TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
