@@ -1509,6 +1509,34 @@ TEST_F(Browser, CallsWaitWhileAWindowAsksAndTheLastOneCounts) {
     })) << Opened().join('|').toStdString();
 }
 
+TEST_F(Browser, ACallWithANumberThatTwoPatientsHaveOpensNeither) {
+    for (const auto& [name, birth] : {std::pair("Holm^Ida", "19600229"), std::pair("Berg^Ole", "19800101")}) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = name;
+        phantom.patientId = "1003";
+        phantom.birthDate = birth;
+        phantom.slices = 1;
+        ASSERT_NE(ImportFileToDatabase(phantom.write(installation.path(name)).first(), false), "");
+    }
+    OutsideCalls calls(form.get());
+    TCommandLineParser line;
+    line.SetCommandLine(
+        "/pid\x7F"
+        "1003");
+    TRisStudyRecord record;
+    record.PatientID = "1003";
+    for (const bool byRecord : {false, true}) {
+        form->ShowStatus({});
+        byRecord ? calls.OpenRisStudy(record) : void(calls.RemoteOpenStudy(line, false));
+        EXPECT_TRUE(until([&] { return List().Count() == 2; })) << byRecord;
+        EXPECT_EQ(Opened(), QStringList()) << byRecord;
+        EXPECT_EQ(List().TickedCount(), 0) << byRecord;
+        EXPECT_EQ(form->findChild<QLabel*>("lblStatusEvent")->text(),
+                  "Several patients have this number: choose")
+            << byRecord;
+    }
+}
+
 TEST_F(Browser, ACallMeansWhomItsFileNamedThen) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
     const QString file = installation.path("patient.gdt");

@@ -64,6 +64,22 @@ TStudyKeys keysOf(const TRisStudyRecord& record) {
     return keys;
 }
 
+// Two hospitals can have given the same number.
+bool areOfSeveral(const SharedStudies& studies) {
+    QMap<QString, PatientIdentity> patients;
+    for (const SharedStudy& study : studies)
+        patients[study->PatientName + '\n' + study->PatientBD] = study->Patient();
+    return std::any_of(patients.cbegin(), patients.cend(), [&](const PatientIdentity& one) {
+        return std::any_of(patients.cbegin(), patients.cend(), [&](const PatientIdentity& other) {
+            return Compare(one, other) == PatientMatch::Another;
+        });
+    });
+}
+
+QString choosePatient() {
+    return TNyLocalize::Localize("ChoosePatient", "Several patients have this number: choose");
+}
+
 }  // namespace
 
 OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
@@ -193,6 +209,7 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
                                                                "The call is for %s, but this patient ID "
                                                                "is that of %s"),
                                          {NameAndBirthDate(*patient), NameAndBirthDate(*study)}));
+    if (keys.StudyInstanceUIDs.isEmpty() && areOfSeveral(found)) return show(CallEnd::List, choosePatient());
     if (patient && found.size() > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return show(CallEnd::List,
                     TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
@@ -272,10 +289,15 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
 
 void OutsideCalls::OpenLocal(const TRisStudyRecord& record) {
     const TStudyKeys keys = keysOf(record);
-    const QStringList found = TickFound(keys, Archive::Instance().Find(keys));
-    if (found.isEmpty())
+    const SharedStudies found = Archive::Instance().Find(keys);
+    if (areOfSeveral(found)) {
+        ListFound(keys);
+        return void(ShowList(CallEnd::List, choosePatient(), record.Append));
+    }
+    const QStringList ticked = TickFound(keys, found);
+    if (ticked.isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
-    if (!record.Append) TakeLayout(record, found);
+    if (!record.Append) TakeLayout(record, ticked);
     OpenTicked(record.Append);
 }
 
@@ -286,21 +308,22 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         return asked.isEmpty() || asked == value;
     };
     QStringList wanted;
-    TStudyInfo patient;
+    SharedStudies found;
     for (const TStudyInfo& study : parts.list->Studies())
         if (fits(record.PatientID, study.PatientID) && fits(record.AccessionNumber, study.AccessionNumber) &&
             fits(record.StudyInstanceUID, study.StudyInstanceUID)) {
             wanted << study.StudyInstanceUID;
-            patient = study;
+            found << study;
         }
     if (wanted.isEmpty()) return OpenLocal(record);
     parts.mask->ClearStudyUID();
+    if (areOfSeveral(found)) return void(ShowList(CallEnd::List, choosePatient(), record.Append));
     // No archive has today's study yet. What another house has given the same ID is listed, not opened.
     SharedStudies local = Archive::Instance().Find(keysOf(record));
     local.removeIf([&](const SharedStudy& study) { return parts.list->Contains(study->StudyInstanceUID); });
     parts.list->AppendStudies(local);
     for (const SharedStudy& study : std::as_const(local))
-        if (Compare(study->Patient(), patient.Patient()) != PatientMatch::Another)
+        if (Compare(study->Patient(), found.last()->Patient()) != PatientMatch::Another)
             wanted << study->StudyInstanceUID;
     parts.list->TickOnly(wanted);
     if (!record.Append) TakeLayout(record, wanted);
