@@ -418,7 +418,7 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         if (result == DcmEntry::OtherPatient) {
             const std::string study = textValue(*data.fileFormat.getDataset(), DCM_StudyInstanceUID);
             SCP_LOG(WARN, data.associationId,
-                    "Images of another patient are in study " << study << ": '" << data.fileName << "'");
+                    "Images with other patient data are in study " << study << ": '" << data.fileName << "'");
             if (isFirstMix(study))
                 ServerNotice::Tell(ServerNotice::otherPatient,
                                    {QString::fromLatin1(data.association->params->DULparams.callingAPTitle),

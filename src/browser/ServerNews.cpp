@@ -60,7 +60,7 @@ QString ServerNewsText(const QStringList& notice,
     if (kind == "ObjectsRefused")
         return sentence("NewsManyRefused", "%s images from %s were refused: %s", {second, first, third});
     if (kind == "OtherPatient")
-        return sentence("NewsOtherPatient", "%s has sent images of another patient in this study: %s",
+        return sentence("NewsOtherPatient", "%s has sent images with other patient data in this study: %s",
                         {first, nameOfStudy ? nameOfStudy(second) : second});
     if (kind == "NotForwarded")
         return sentence("NewsNotForwarded", "%s images were not forwarded to %s. Study: %s",
