@@ -198,6 +198,7 @@ public:
             }
             return true;
         } catch (const SQLite::Exception& e) {
+            TLogger::getInstance()->LogException(source, e);
             m_isDamaged = DamagedDatabase::isMeant(e.getErrorCode());
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e);
