@@ -7,6 +7,7 @@ cd "$(dirname "$(readlink -f "$0")")/.."
 log=build/prepare.log
 free_for_packages=2000 # MB, downloads included
 free_for_build=3000
+unfit="][()&;'\"\`\$#|<>" # in a path; CMake's commands or the shell stumble over them
 
 fail() {
     printf '%s\n' "$@" >&2
@@ -52,7 +53,7 @@ install_packages() {
 
 [ -z "${SUDO_USER:-}" ] || [ "$SUDO_USER" = root ] ||
     fail "Start it without sudo: it asks for the password where it needs it, and what it builds is to be yours."
-[[ $PWD != *[\(\)\&\'\"]* ]] || fail "It cannot be built in $PWD: rename the folder, without ( ) & ' and \"."
+[[ $PWD != *[$unfit]* ]] || fail "It cannot be built in $PWD. Rename the folder, without any of these: $unfit"
 mkdir -p build 2>/dev/null && [ -w build ] || fail "$PWD/build cannot be written by $(id -un)."
 exec {lock}<build
 flock --nonblock "$lock" || { echo "Waiting for the end of another build" && flock "$lock"; }
