@@ -149,6 +149,7 @@ bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study
         dataset.AddTagUnicode(Tag::SeriesDescription, place.seriesDescription, "ISO_IR 192");
     }
     if (place.isCapture) dataset.AddTag(Tag::ImageType, "DERIVED\\SECONDARY");
+    if (place.isLossy) dataset.AddTag(TTagArray{0x0028, 0x2110}, "01");
     dataset.AddTag(Tag::SeriesInstanceUID, place.seriesUid.toLatin1());
     dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));
     dataset.AddTag(Tag::SOPInstanceUID, place.sopUid.toLatin1());

@@ -37,6 +37,7 @@ struct NewImagePlace {
     int seriesNumber = 1, imageNumber = 1;
     QString seriesDescription = {};
     bool isCapture = false;  ///< of a picture that another object holds
+    bool isLossy = false;    ///< that object's pixels have been compressed with losses
 };
 
 /// The whole road from a picture to a file of this study. False, and no file of that name, when it fails.

@@ -12,6 +12,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "imageview/ReadingData.h"
+#include "support/DcmtkTools.h"
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
@@ -127,6 +128,10 @@ TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {
 
 TEST_F(Output, CapturesJoinTheirOwnStudy) {
     const TStudyInfo ida = Series("Holm^Ida", 2), ole = Series("Berg^Ole", 2);
+    constexpr TTagArray lossy{0x0028, 0x2110};
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(ida.StudyInstanceUID))
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(ida.StudyInstanceUID, series.SerInstUID))
+            output("dcmodify", {"-nb", "-i", "(0028,2110)=01", image.ImgFilename});
     Open({ida, ole});
     const auto capture = [&](const TStudyInfo& study, const char* command) {
         const qsizetype before = Parts().created.Files().size();
@@ -149,6 +154,7 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
         EXPECT_EQ(object.ReadTagValue(Tag::PatientName), isIda ? "Holm^Ida" : "Berg^Ole");
         EXPECT_EQ(object.ReadTagValue(Tag::BitsStored), "8");
         EXPECT_EQ(object.ReadTagValue(Tag::SamplesPerPixel), "1");
+        EXPECT_EQ(object.ReadTagValue(lossy), isIda ? "01" : "");
         series << object.ReadTagValue(Tag::SeriesInstanceUID);
     }
     EXPECT_EQ(series.size(), 2);

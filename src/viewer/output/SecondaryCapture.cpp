@@ -48,6 +48,10 @@ bool isGrey(const ViewState& state) {
     return std::all_of(state.tiles.begin(), state.tiles.end(), isGrey);
 }
 
+bool isLossy(const ViewState& state) {
+    return state.data.LossyCompression || std::any_of(state.tiles.begin(), state.tiles.end(), isLossy);
+}
+
 // Any measurement but a shutter is drawn in colour.
 bool hasDrawings(const TdView& view) {
     for (const ViewMarks::Mark& mark : view.Display().Rules().marks)
@@ -111,7 +115,8 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
         if (m_parts.studies.IndexOf(study.StudyInstanceUID) < 0) return;  // closed meanwhile
     }
     const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4),          series.FSecCapSerNb,
-                              series.FSecCapImgNb++, series.FLastSeriesDescr, true};
+                              series.FSecCapImgNb++, series.FLastSeriesDescr, true,
+                              isLossy(state)};
     m_series.insert(study.StudyInstanceUID, series);
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
     const auto capture = [=](const QString& file) {
