@@ -135,6 +135,12 @@ TEST_F(Tiles, WhatIsClearedForASeriesIsClearedInAllViews) {
     ASSERT_TRUE(Painted());
     run("Vertikalspiegel1");
     EXPECT_TRUE(Until([&] { return other->Display().ImageFlipRight(); }));
+    QTest::mouseClick(other, Qt::LeftButton, {}, {50, 50});
+    chooseLungWindow();
+    ASSERT_EQ(other->Display().WindowWidth(), 1400);
+    QTest::mouseClick(Parts().views.View(1), Qt::LeftButton, {}, {50, 50});
     run("ClearPresentationState1");
     EXPECT_TRUE(Until([&] { return !other->Display().ImageFlipRight(); }));
+    EXPECT_EQ(other->Display().WindowWidth(), ct.windowWidth);
+    EXPECT_EQ(widths(), QList<double>(widths().size(), ct.windowWidth));
 }

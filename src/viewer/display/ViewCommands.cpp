@@ -199,11 +199,14 @@ void ViewCommands::addResets(CommandTable& commands) {
                       [this] {
                           TdView* view = m_views.ActiveView();
                           clearPresentationState(*view);
-                          for (TdView* part : QList{view} + view->Tiles()) part->Display().SetWindows({});
                           const QString series = view->DicomData().SerInstUID;
                           for (TdView* other : m_views.VisibleViews())
-                              for (TdView* part : QList{other} + other->Tiles())
-                                  if (part->DicomData().SerInstUID == series) part->UpdateView();
+                              for (TdView* part : QList{other} + other->Tiles()) {
+                                  if (part->DicomData().SerInstUID != series) continue;
+                                  part->FUseLastWindowValues = false;
+                                  part->Display().SetWindows({});
+                                  part->UpdateView();
+                              }
                       },
                   .enabled = possible});
     commands.Add({.names = {"Rcksetzen1", "actReset", "ResetBtn"},
