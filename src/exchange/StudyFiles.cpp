@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QSet>
+#include <filesystem>
 
 #include "codec/FileStructure.h"
 #include "core/FolderContents.h"
@@ -94,7 +95,18 @@ QString MissingPart(const QString& file) {
 }
 
 bool CopyForReaders(QFile& file, const QString& copy) {
-    if (!file.copy(copy)) return false;
+    const auto isCopied = [&] {
+        if (QFileInfo::exists(copy)) return false;
+        std::error_code problem;
+        if (std::filesystem::copy_file(file.filesystemFileName(), QFileInfo(copy).filesystemFilePath(),
+                                       problem))
+            return true;
+        QFile::remove(copy);
+        return false;
+    };
+    // QFile waits for the disc after each file, but also copies to shares and sticks where nobody may set
+    // rights.
+    if (!isCopied() && !file.copy(copy)) return false;
     const QFile::Permissions readers =
         QFile::permissions(QFileInfo(copy).path()) & (QFile::ReadGroup | QFile::ReadOther);
     QFile::setPermissions(copy, QFile::permissions(copy) | readers);

@@ -25,7 +25,8 @@ void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QS
 QString MissingPart(const QString& file);
 
 /// Copies a stored object, which is its owner's alone: whoever may read the folder can read the copy. False
-/// when that fails; `file` says why. For a worker.
+/// when that fails; `file` says why. The copy can still wait in the memory: DurableFiles::flushDisc brings
+/// all copies to the disc at once. For a worker.
 bool CopyForReaders(QFile& file, const QString& copy);
 
 /// Objects of a series that lie in its folder without being registered; others can lie there, too. For a

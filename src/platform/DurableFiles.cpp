@@ -10,12 +10,24 @@
 #include <cerrno>
 #include <cstdio>
 
-bool DurableFiles::flush(const QString& path) {
+namespace {
+
+bool flushBy(int (*flush)(int), const QString& path) {
     const int handle = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
     if (handle < 0) return false;
-    const bool flushed = fsync(handle) == 0;
+    const bool flushed = flush(handle) == 0;
     close(handle);
     return flushed;
+}
+
+}  // namespace
+
+bool DurableFiles::flush(const QString& path) {
+    return flushBy(&fsync, path);
+}
+
+bool DurableFiles::flushDisc(const QString& folder) {
+    return flushBy(&syncfs, folder);
 }
 
 void DurableFiles::beginWriteOut(int handle, qint64 offset, qint64 size) {

@@ -8,6 +8,9 @@ class DurableFiles {
 public:
     /// Waits until the content of a file or the entries of a folder are on the disc.
     static bool flush(const QString& path);
+    /// Waits until all that programs have written to the disc of this folder is there: quicker than a flush
+    /// of each of many files.
+    static bool flushDisc(const QString& folder);
     /// Tells the disc to begin with a part of an open file that has just been written, and waits for nothing.
     static void beginWriteOut(int handle, qint64 offset, qint64 size);
     /// Waits until a file's content is on its way out of the memory. What is renamed after that never has its

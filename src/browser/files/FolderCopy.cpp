@@ -4,6 +4,8 @@
 #include <QFileInfo>
 #include <QPointer>
 #include <atomic>
+#include <cerrno>
+#include <cstring>
 
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
@@ -14,6 +16,7 @@
 #include "core/Logger.h"
 #include "database/ImageBox.h"
 #include "exchange/StudyFiles.h"
+#include "platform/DurableFiles.h"
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
@@ -116,7 +119,13 @@ void FolderCopy::CopyFiles(const QList<File>& files, bool replaces, const Result
         return !*cancelled;
     };
     RunInBackground(
-        this, [files, replaces, before, goOn] { return copyFiles(files, replaces, before, goOn); },
+        this,
+        [files, replaces, before, goOn, folder = m_folder] {
+            const Result result = copyFiles(files, replaces, before, goOn);
+            if (result.copied > before.copied && !DurableFiles::flushDisc(folder))
+                throw Error(folder + ": " + std::strerror(errno));
+            return result;
+        },
         [this, before, count, cancelled](const auto& outcome) {
             m_progress->End();
             Result result = outcome.ValueOr({before.copied, before.there, before.failed + count});

@@ -63,6 +63,11 @@ void openToAll(const QString& folder) {
     }
 }
 
+bool copyFile(const QString& source, const QString& target) {
+    QFile file(source);
+    return CopyForReaders(file, target);
+}
+
 /// The highest number of a study in a project; gaps stay.
 int lastStudyOf(const QString& root) {
     int last = 0;
@@ -382,7 +387,7 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         m_order.toLittleEndian && header.ReadTagValue(0x0002, 0x0010) != explicitLittleEndian;
     if (isOther && DecompressDicomFile(source, target, reason)) {
         header.ReadDCMHeader(target);
-    } else if (!QFile::copy(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
+    } else if (!copyFile(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
         QFile::remove(target);
         NeedRoom(QFileInfo(source).size());  // else this object alone is left out
         return;
@@ -404,7 +409,7 @@ void DiscProject::AddReport(const QString& source, const QString& study, const Q
     for (const QString& folder : std::as_const(folders)) {
         const QString target = m_work + folder + study + '/' + path + ".HTM";
         QDir().mkpath(QFileInfo(target).path());
-        QFile::copy(ImageBox::htmlPage(source), target);
+        copyFile(ImageBox::htmlPage(source), target);
     }
 }
 
@@ -422,7 +427,7 @@ void DiscProject::AddDiscFiles() {
         const QString target = m_work + file.target;
         QDir().mkpath(QFileInfo(target).path());
         QFile::remove(target);
-        if (!QFile::copy(file.source, target)) throw Error(target);
+        if (!copyFile(file.source, target)) throw Error(target);
         Step(0);
     }
     if (m_order.withViewer && ViewerAmong(files).isEmpty())

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/Error.h"
+#include "platform/DurableFiles.h"
 
 namespace {
 
@@ -53,6 +54,7 @@ void ProjectFolder::Begin() {
 }
 
 void ProjectFolder::Finish() {
+    if (!DurableFiles::flushDisc(Work())) fail(m_root);
     if (!QFileInfo::exists(m_root) || QDir().rmdir(m_root)) {
         move(Work().chopped(1), m_root.chopped(1));
     } else {

@@ -74,6 +74,17 @@ TEST_F(DiscProjectTest, NobodyElsesObjectsGoAlong) {
     EXPECT_EQ(UnlistedFiles(series), QStringList(folder + "late.dcm"));
 }
 
+TEST_F(DiscProjectTest, ACopyLeavesAloneWhatIsThere) {
+    const QString there = archive.installation.path("there"), other = archive.installation.path("other");
+    WriteFile(there, "there");
+    WriteFile(other, "other");
+    for (const QString& source : {other, archive.installation.path("missing")}) {
+        QFile file(source);
+        EXPECT_FALSE(CopyForReaders(file, there));
+        EXPECT_EQ(contentOf(there), "there");
+    }
+}
+
 TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
     Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip), other(Phantom::MR);
     clip.studyUid = ct.studyUid;
