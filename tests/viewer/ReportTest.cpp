@@ -273,10 +273,11 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     const auto others = QFile::ReadGroup | QFile::WriteGroup | QFile::ReadOther | QFile::WriteOther;
     EXPECT_FALSE(drafts.entryInfoList(QDir::Files).first().permissions() & others);
 
+    Write("half done");
     MakeWindow();  // the next start
     Open({study});
     Begin();
-    EXPECT_EQ(Text()->toPlainText(), "half");
+    EXPECT_EQ(Text()->toPlainText(), "half done") << "also what was typed last";
     EXPECT_TRUE(form->HoldsStudies()) << "it is still not stored";
     Write("whole");
     ASSERT_TRUE(Save());

@@ -132,7 +132,9 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     ApplyFontSize(seFontSize->value());
 }
 
-TReportWriterForm::~TReportWriterForm() = default;
+TReportWriterForm::~TReportWriterForm() {
+    if (m_keepSoon->isActive()) KeepDraft();
+}
 
 void TReportWriterForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ReportWriterForm;
