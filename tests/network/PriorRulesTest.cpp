@@ -187,6 +187,11 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     EXPECT_EQ(chosen(studies, 2, false).left(1), "0") << "another hospital's number of the same patient";
     studies[0].PatientName = "Doe, June";
     EXPECT_FALSE(chosen(studies, 9, false).contains('0')) << "a twin";
+    studies[0].PatientName = "Doe, Jane, B";
+    reference.PatientName = "Doe, Jane, A";
+    EXPECT_EQ(PriorFlagsOf(studies[0], reference) & pfOtherName, pfOtherName);
+    EXPECT_FALSE(chosen(studies, 9, false).contains('0')) << "a newborn twin";
+    reference.PatientName = "Doe, Jane";
     // A namesake: only a birth date that both have speaks for the same person.
     for (TStudyInfo& row : studies) row.PatientID = "2";
     studies[0].PatientBD = "00000000";

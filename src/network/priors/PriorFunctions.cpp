@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dicom/DicomDates.h"
+#include "dicom/PatientIdentity.h"
 
 namespace {
 
@@ -37,7 +38,9 @@ int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
     int flags = 0;
     if (TPriorHelperFunctions::StudyIsRelevantPostStudy(Study, Reference)) flags |= pfSubsequent;
     if (differ(TStudyInfo::NormalizedPatientName(Study.PatientName),
-               TStudyInfo::NormalizedPatientName(Reference.PatientName)))
+               TStudyInfo::NormalizedPatientName(Reference.PatientName)) ||
+        AreNamesakes({Study.PatientName, Study.PatientID, {}},
+                     {Reference.PatientName, Reference.PatientID, {}}))
         flags |= pfOtherName;
     if (differ(Study.PatientSex, Reference.PatientSex) && !Study.HasEqualPatientSex(Reference.PatientSex))
         flags |= pfOtherSex;
@@ -67,6 +70,7 @@ TArrStudyInfo TDownloadFilter::DetermineDownloadStudies(const TArrStudyInfo& Inp
     for (const TStudyInfo& study : InputStudies) {
         const int flags = PriorFlagsOf(study, Reference);
         const bool isSamePerson =
+            !(flags & pfOtherName) &&
             areKnownAndEqual(TStudyInfo::NormalizedPatientName(study.PatientName),
                              TStudyInfo::NormalizedPatientName(Reference.PatientName)) &&
             areKnownAndEqual(dayOf(study.PatientBD), dayOf(Reference.PatientBirthDate));
