@@ -165,8 +165,8 @@ bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
-// An archive may tell another birth date, or another ID for the same name. What one side lacks was taken out
-// there, or an emergency has got it on the other.
+// An archive may tell another birth date, or another ID for the same name. A name or ID that only one side
+// has was taken out of a copy, or an emergency patient has got it since.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
            row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||

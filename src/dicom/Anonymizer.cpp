@@ -128,7 +128,7 @@ constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::CodeValue,
                                   Tag::CodingSchemeDesignator, Tag::CodeMeaning};
 
-// Of the device and of whoever has approved a report. Some objects must have them.
+// Number of the device, and organisation that has approved a report. Some objects must have them.
 constexpr TTagArray isMarked[] = {{0x0018, 0x1000}, {0x0040, 0xA027}};
 
 constexpr char mark[] = "***";
@@ -195,7 +195,7 @@ bool isUnspaced(const QString& word) {
     return word.contains(scripts);
 }
 
-// For a PlainText. A short word is a name only with a capital: "No", not "no".
+// Finds a word of a name in a PlainText. A short one counts only with a capital: "No", not "no".
 QString patternOf(const QString& word) {
     const QString letters = ComparableWord(word);
     const bool isShort = letters.size() <= 3;

@@ -33,8 +33,8 @@ PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known
 /// On a disc one patient has one ID and one name; a birth date may be lacking.
 bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
 
-/// Whether IDs and third parts of the names differ, as those of newborn twins, "JONES^BOY^A" and
-/// "JONES^BOY^B". A lacking or shortened third part is not another one.
+/// Whether IDs and third parts of the names differ, as for the newborn twins "JONES^BOY^A" and "JONES^BOY^B".
+/// A third part that is missing or shortened does not differ.
 bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b);
 
 /// A word or part of a name in one form for all its spellings: "MULLER" for "Müller" and "Mueller", "OCONNOR"

@@ -530,7 +530,7 @@ TEST_F(Modification, NotesOfEarlierVersionsGoOnCounting) {
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, "77");
 }
 
-// They tell "JEAN-PIERRE" from "JEANPIERRE".
+// Notes of earlier versions tell "JEAN-PIERRE" from "JEANPIERRE".
 TEST_F(Modification, NotesThatCountHyphensGoOnCounting) {
     Phantom phantom(Phantom::CT);
     phantom.patientName = "O'Connor^Jean-Pierre";
