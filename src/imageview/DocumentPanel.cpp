@@ -221,6 +221,12 @@ bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
     return QWidget::eventFilter(watched, event);
 }
 
+// Beside the page, the wheel scrolls it, too.
+void DocumentPanel::wheelEvent(QWheelEvent* event) {
+    if (!IsReportShown()) return event->ignore();
+    if (!eventFilter(m_report->viewport(), event)) m_report->verticalScrollBar()->event(event);
+}
+
 bool DocumentPanel::IsPdfShown() const {
     return !isHidden() && m_pdf && !m_pdf->isHidden();
 }

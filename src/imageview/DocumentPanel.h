@@ -39,6 +39,9 @@ signals:
     void DoubleClicked();
     void WheelBeyondEnd(QWheelEvent* event);
 
+protected:
+    void wheelEvent(QWheelEvent* event) override;
+
 private:
     void showReport(const LoadedImage& document);
     void applyTextSize();

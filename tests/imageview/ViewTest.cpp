@@ -879,6 +879,11 @@ TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return page->verticalScrollBar()->maximum() > 0; }, 60000));
     emit page->anchorClicked(QUrl("#end"));
     EXPECT_GT(page->verticalScrollBar()->value(), 0);
+    page->verticalScrollBar()->setValue(0);
+    QWheelEvent turn({1, 99}, view.Document()->mapToGlobal(QPointF(1, 99)), {}, {0, -120}, {}, {},
+                     Qt::NoScrollPhase, false);
+    QApplication::sendEvent(view.Document(), &turn);
+    EXPECT_GT(page->verticalScrollBar()->value(), 0) << "with the pointer beside the page";
 
     const double before = page->document()->defaultFont().pointSizeF();
     view.Display().SetTextStyle({.divider = 20});
