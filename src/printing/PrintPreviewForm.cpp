@@ -78,7 +78,8 @@ void TPrintPreviewForm::UpdateLanguage() {
     const QStringList orientations = LocalizeLines(objectName(), "Orientations", {"Portrait", "Landscape"});
     for (int i = 0; i < orientations.size(); ++i) QualBox->setItemText(i, orientations[i]);
     const QString noPrinter = TNyLocalize::Localize(
-        "PrintIntoFolder", "No printer is set up. The pages are saved as pictures in %s");
+        "PrintIntoFolder",
+        "No printer is set up. Until the next print or start, the pages are kept as pictures in %s");
     lbNoPrinter->setText(FillPlaceholders(noPrinter, {GetInfo()->SpoolerDir()}));
     m_pages.style.notRealSize = TNyLocalize::Localize("PrintNotRealSize", "Not in real size");
     // Only tables have a width of their own in hints.
