@@ -64,6 +64,7 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     m_tree->setItemsExpandable(false);
     m_tree->setRootIsDecorated(false);
     m_tree->setIndentation(12);
+    m_tree->setAllColumnsShowFocus(true);
     auto* content = new QHBoxLayout;
     content->setSpacing(0);
     content->addWidget(m_tree);
