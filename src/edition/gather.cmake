@@ -27,7 +27,7 @@ macro(find_libraries)
   file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${program} LIBRARIES ${ARGN}
     RESOLVED_DEPENDENCIES_VAR libraries UNRESOLVED_DEPENDENCIES_VAR missing
     PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+|z)\\.so"
-      "^lib(GL|EGL|GLX|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|harfbuzz|g(lib|object|module|io)-2.0|dbus-1|crypto|cups)\\.so")
+      "^lib(GL|EGL|GLX|GLdispatch|drm|gbm|X11|xcb|fontconfig|freetype|harfbuzz|g(lib|object|module|io)-2.0|dbus-1|ssl|crypto|cups)\\.so")
   if(missing)
     message(FATAL_ERROR "The disc viewer needs ${missing}")
   endif()

@@ -135,6 +135,18 @@ TEST_F(DiscViewer, TheStarterNeedsOnlyTheComputersOwnLibraries) {
     EXPECT_FALSE(needed.contains(foreign)) << qPrintable(needed);
 }
 
+TEST_F(DiscViewer, ItsLibrariesNameNoFolderOfThisMachine) {
+    QStringList files;
+    for (const QFileInfo& file : QDir(disc.filePath("Library")).entryInfoList({"*.so*"}, QDir::Files))
+        files << file.filePath();
+    QProcess objdump;
+    objdump.start("objdump", QStringList{"-p"} + files);
+    ASSERT_TRUE(objdump.waitForFinished(60000));
+    const QString headers = objdump.readAll();
+    ASSERT_TRUE(headers.contains("NEEDED"));
+    EXPECT_FALSE(headers.contains("RPATH") || headers.contains("RUNPATH"));
+}
+
 TEST_F(DiscViewer, IsReadFromTheDiscInOrder) {
     const QDir library(QCoreApplication::applicationDirPath() + "/Pellam/Library");
     QFile list(library.filePath("ReadFirst.txt"));
@@ -151,5 +163,8 @@ TEST_F(DiscViewer, CarriesOnlyWhatItNeeds) {
     EXPECT_EQ(library.entryList({"libav*", "libx26*", "libgmime*", "libcurl.*", "libdcmnet*"}),
               QStringList());
     for (const char* name : {"dicom.dic", "Licences"}) EXPECT_TRUE(library.exists(name)) << name;
+    EXPECT_EQ(library.entryList({"libglib*", "libgobject*", "libgio*", "libcrypto*", "libssl*"}),
+              QStringList())
+        << "these fit each other, so all are the computer's";
     EXPECT_TRUE(QFile::exists(library.filePath("../CD-Viewer-Manual.pdf")));
 }
