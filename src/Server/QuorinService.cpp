@@ -1,6 +1,7 @@
 #include "Server/QuorinService.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFile>
@@ -76,6 +77,11 @@ std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}
         errno != ENOENT && errno != ENOTDIR)
         return former;
     return {file.st_dev, file.st_ino};
+}
+
+// Then the defaults hold, for viewers too: with the former settings it would store where nobody looks.
+bool areSettingsDeleted() {
+    return access(GetConfigurationFile().c_str(), F_OK) != 0 && errno == ENOENT;
 }
 
 // Of the default folder that was deleted: a program that has started since has made it anew and empty, and
@@ -155,11 +161,12 @@ bool QuorinService::Run() {
     bool isMoved = false;
     // A server that stops takes its socket away.
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
-        isMoved = (placeOfSocket(place) != place || (isImageFolderUsed && isImageFolderNew())) &&
+        isMoved = (placeOfSocket(place) != place || areSettingsDeleted() ||
+                   (isImageFolderUsed && isImageFolderNew())) &&
                   !DcmBaseSCP::IsStopRequested();
     if (isMoved) {
         LogEvent(EventLog::Type::Error, ServiceEvents::Notice,
-                 "The server ends: its data or image folder was moved away or replaced");
+                 "The server ends: its folders or settings were deleted, moved away or replaced");
         server->CloseStatusPipe();
     }
     quint32 checkPoint = 1;

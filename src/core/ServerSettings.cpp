@@ -87,6 +87,7 @@ TServerSettings::TServerSettings(const QString& defaultDatabasePath, const QStri
     : ImageBoxDir(
           asFolder(defaultDatabasePath.trimmed().isEmpty() ? Folders::database() : defaultDatabasePath)),
       DatabaseDir(ImageBoxDir),
+      FDefaultDir(ImageBoxDir),
       FConfigFilePath(configFilePath),
       FServerDir(serverDir) {}
 
@@ -103,10 +104,9 @@ void TServerSettings::ReadServerConfig() {
         // What the server itself takes for attributes that are left out.
         AETitle = textOf(general, "aetitle", "SERVER");
         ServerPort = textOf(general, "port", "104");
-        if (const QString folder = textOf(general, "imagebox"); !folder.isEmpty())
-            ImageBoxDir = asFolder(folder);
-        const QString folder = textOf(general, "database");
-        DatabaseDir = folder.isEmpty() ? ImageBoxDir : asFolder(folder);
+        const QString imageBox = textOf(general, "imagebox"), database = textOf(general, "database");
+        ImageBoxDir = imageBox.isEmpty() ? FDefaultDir : asFolder(imageBox);
+        DatabaseDir = database.isEmpty() ? ImageBoxDir : asFolder(database);
         ControlMode = numberOf(childOf(&childOf(root, "server"), "control"), "mode");
         const TiXmlElement& overflow = childOf(&childOf(root, "overflow"), "general");
         OverFlowMode = numberOf(overflow, "mode");

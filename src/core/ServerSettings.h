@@ -31,6 +31,7 @@ public:
     void DisableHardDiskCaching();
 
 private:
+    QString FDefaultDir;
     QString FConfigFilePath;
     QString FServerDir;
 };

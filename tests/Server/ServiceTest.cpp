@@ -238,6 +238,15 @@ TEST_F(ServiceTest, ServerEndsWhenItsDeletedImageFolderIsMadeAnew) {
     EXPECT_FALSE(IsPortInUse(port));
 }
 
+// With the former image folder it would store where no viewer looks any more.
+TEST_F(ServiceTest, ServerEndsWhenItsSettingsAreDeleted) {
+    m_server.start();
+    const auto port = uint16_t(m_server.port());
+    ASSERT_TRUE(QFile::remove(m_server.path("Server/server.xml")));
+    for (int i = 0; i < 400 && IsPortInUse(port); ++i) QThread::msleep(50);
+    EXPECT_FALSE(IsPortInUse(port));
+}
+
 TEST_F(ServiceTest, CrashedServerIsReplaced) {
     m_server.start();
     m_server.kill();

@@ -38,6 +38,11 @@ TEST_F(ServerFile, IsReadAsFarAsItGoes) {
     settings.ReadServerConfig();
     EXPECT_EQ(settings.AETitle + " " + settings.ServerPort, "SERVER 104");
     EXPECT_EQ(settings.DatabaseDir, "direct");
+
+    Write(path, Installation::serverConfiguration(104));  // the settings were deleted
+    settings.ReadServerConfig();
+    EXPECT_EQ(settings.ImageBoxDir, database);
+    EXPECT_EQ(settings.DatabaseDir, database);
 }
 
 TEST_F(ServerFile, ANewTitleChangesTwoAttributesAndNothingElse) {
