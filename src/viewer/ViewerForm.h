@@ -46,7 +46,6 @@ public:
     QStringList StudiesWithNewFindings() const;  ///< also those that were closed
     /// The series have been deleted: what was measured on them does not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
-    /// Stores findings that no file has, at once and without a question: the screen may go at any moment.
     /// A report of them is being written.
     bool HoldsStudies() const;
     /// Takes all studies off the screen; the window stays.
