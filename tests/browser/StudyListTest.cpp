@@ -398,6 +398,21 @@ TEST(PatientList, TheChosenPatientStaysWhileOthersCome) {
     EXPECT_EQ(all.count(), 1) << "else the list goes on showing the studies of one who has gone";
 }
 
+TEST_F(StudyListTest, PatientsNeedNoScrollingSidewaysAfterARestart) {
+    SharedStudies studies;
+    for (int i = 100; i < 200; ++i) studies << studyRow("1." + QString::number(i), QString::number(i));
+    PatientTableModel patients;
+    patients.SetCaptions({"Name", "ID", "Date of Birth"});
+    patients.SetStudies(studies);
+    PatientTable table(&patients);
+    // The last column was wide beside fewer patients, without a scroll bar.
+    table.RestoreColumns({.ColumnWidths = {100, 100, 400}, .ColumnPositions = {0, 1, 2}});
+    table.show();
+    table.resize(table.NeededWidth() + 2 * table.frameWidth(), 300);
+    EXPECT_GT(table.verticalScrollBar()->maximum(), 0);
+    EXPECT_EQ(table.horizontalScrollBar()->maximum(), 0);
+}
+
 TEST_F(StudyListTest, RowsStayWhereTheyAreWhileOthersComeAndGoAboveThem) {
     list.sort(colPatientID, Qt::DescendingOrder);
     SharedStudies studies;

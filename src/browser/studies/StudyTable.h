@@ -118,14 +118,16 @@ private:
 
 /// Widths and places of a table's columns, from and into the settings.
 template <class Settings>
-void RestoreHeader(QHeaderView* header, const Settings& settings, int except = -1) {
+void RestoreHeader(QHeaderView* header, const Settings& settings) {
     for (int position = 0; position < header->count(); ++position)
         for (int column = 0; column < header->count(); ++column)
             if (settings.ColumnPositions[size_t(column)] == position)
                 header->moveSection(header->visualIndex(column), position);
     for (int column = 0; column < header->count(); ++column)
         header->resizeSection(column, settings.ColumnWidths[size_t(column)]);
-    FitCaptions(header, except);
+    const int last = header->logicalIndex(header->count() - 1);  // it takes what is left
+    header->resizeSection(last, CaptionWidth(header, last));
+    FitCaptions(header);
 }
 
 template <class Settings>
