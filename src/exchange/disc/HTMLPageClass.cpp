@@ -45,7 +45,7 @@ QStringList pageHead(const QString& title, bool hasStyle = true) {
         R"(body { margin: 2em auto; max-width: 62em; padding: 0 1em; font-family: sans-serif; line-height: 1.4 } )"
         R"(img { max-width: 100%; height: auto } p { overflow-wrap: anywhere } )"
         R"(table { border: 0; border-collapse: collapse } td { border: 0; padding: .3em .8em .3em 0 } )"
-        R"(a { color: #1F5F99; text-decoration: none } a:hover { text-decoration: underline })"
+        R"(a { color: #1F5F99; text-decoration: none } a:hover { text-decoration: underline } font { color: inherit })"
         R"(</style>)",
         "</head>",
         hasStyle ? R"(<body style="font-family: Verdana, sans-serif; font-size:small">)" : "<body>"};
