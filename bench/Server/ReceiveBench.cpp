@@ -1,15 +1,15 @@
-// How long a series takes to arrive at Quorin, which flushes each object to the disc and registers it before
-// it answers. Against it: the same bytes written and flushed, one file each; the time that the senders need
-// when nobody writes anything; and DCMTK's storescp, which writes files and does not flush them. A sender
-// waits for each answer, so no server is faster than its time and some of the first one's together. One
-// sender, then eight at once.
+// Measures how long a series takes to arrive at Quorin, which flushes each object to the disc and registers
+// it before it answers. To compare: the same bytes written and flushed, one file each; the time that the
+// senders need when nobody writes anything; and DCMTK's storescp, which writes files and does not flush them.
+// A sender waits for each answer, so no server can be faster than the senders' time and a part of the first
+// one together. With one sender, then with eight at once.
 //
 // Half of all devices write headers that differ from the stored form: in implicit VR, with sequences of
 // undefined length. These come in a row of their own. The second table tells what a large database costs:
 // each image of another patient, and the same ones again with a corrected name.
 //
-// The measurements take turns, so that what else the machine does troubles all of them alike: receive_bench
-// ROUNDS, 5 without a number.
+// The measurements take turns, so that other work of the machine disturbs all of them alike. "receive_bench
+// ROUNDS" says how often, 5 unless told otherwise.
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -134,7 +134,8 @@ void fill(const QuorinProcess& server, int studies) {
         server.query(numbers + insert);
 }
 
-// Seconds for images of as many patients, and for the same ones with corrected names.
+// Seconds to receive an image of each patient, and the same images with corrected names. -1 when a name is
+// wrong afterwards.
 double mixedPatients(const std::vector<QStringList>& versions, int studies) {
     const QuorinProcess server(onlyWarnings);
     if (studies > 0) fill(server, studies);
@@ -149,9 +150,9 @@ void printTimes(std::vector<double>& times) {
     printf("   %5.2f  %5.2f", times.front(), times[times.size() / 2]);
 }
 
-// For a few minutes ext4 gives no new file the number of a deleted one, and its search for another takes
-// longer than writing. Each measurement deletes thousands: in such a folder the next one gets a place far
-// from them.
+// For a few minutes ext4 gives no new file the number of a deleted one, and its search for another number
+// takes longer than writing. Each measurement deletes thousands of files. With this flag on the folder above,
+// ext4 puts the next measurement's folder far from them.
 void spreadFolders(const TestInstallation& parent) {
     QProcess::execute("chattr", {"+T", parent.path()});
     qputenv("TMPDIR", parent.path().toUtf8());

@@ -52,8 +52,8 @@ void Measure(
                 median > limitMs ? "TOO SLOW" : "");
 }
 
-// Enters a study every 50 ms over a connection of its own and tells the window of it, as the storage server
-// does. Each ends with its last image.
+// Enters a study with one image every 50 ms, over a connection of its own, and tells the window of it, as the
+// storage server does.
 class Sender {
 public:
     Sender(const QString& folder, DatabaseWatch* watch)

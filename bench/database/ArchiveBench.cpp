@@ -1,9 +1,10 @@
 // The study database with 10,000 studies, 30,000 series and 2 million images: what people wait for, and its
 // limits.
 //
-//     archive_bench FOLDER [STUDIES [IMAGES]]     makes the archive in FOLDER when it is not there yet (some
-//     800 MB);
-//                                                 IMAGES: of a series, 67 unless told otherwise
+//     archive_bench FOLDER [STUDIES [IMAGES]]
+//
+// Makes the archive in FOLDER when it is not there yet (some 800 MB). IMAGES are those of each series, 67
+// unless told otherwise.
 
 #include <QCoreApplication>
 #include <QDir>

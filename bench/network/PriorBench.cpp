@@ -1,5 +1,5 @@
-// Previous studies in a database of 10,000: how long the UI thread is kept, and when the list stands. All
-// patients there have one birth date, the hardest case for similar names.
+// Previous studies in a database of 10,000: how long the UI thread is busy, and when the list is complete.
+// All patients there have one birth date, the hardest case for similar names.
 //
 //     prior_bench FOLDER        a folder of archive_bench
 

@@ -9,7 +9,7 @@ namespace Burning {
 struct EraseStatus {
     std::uint64_t context = 0;  ///< the caller's own
     int elapsedSeconds = 0;
-    int expectedSeconds = 0;  ///< for the whole of it
+    int expectedSeconds = 0;  ///< for the complete disc
 };
 
 /// Makes a rewritable disc blank.

@@ -47,7 +47,7 @@ constexpr disc::Code unnumbered = -1;
 std::atomic<DeviceCallback> deviceAdded, deviceRemoved;
 std::atomic<MediumCallback> mediumAdded, mediumRemoved;
 
-/// What went wrong, from within a catch block.
+/// The exception that is being handled. Call it in a catch block.
 EmbrixError currentError() {
     try {
         throw;
@@ -71,7 +71,7 @@ Result guarded(EmbrixError** error, Result onFailure, const Operation& operation
     }
 }
 
-/// The object behind a handle. Null is answered like any other failure.
+/// The object behind a handle. Throws when the handle is null.
 template <class Object>
 Object& at(Object* handle) {
     if (!handle) throw std::invalid_argument("The handle is null.");
@@ -106,7 +106,7 @@ Burning::Eraser::Progress reportTo(EraseProgressCallback progress) {
     };
 }
 
-/// Runs the step of a job; its failure goes to the callback. False after one.
+/// Runs a step of a job. False when it fails; `failed` then gets the reason.
 template <class Step>
 bool orTell(ErrorCallback failed, const Step& step) {
     try {

@@ -49,7 +49,7 @@ private:
 
 namespace Burning {
 
-/// The process's logger; at first one that writes nothing. Both may be called by any thread.
+/// The process's logger; at first one that writes nothing. Any thread may call this and setLogger.
 std::shared_ptr<stdext::Log> logger();
 void setLogger(std::shared_ptr<stdext::Log> logger);
 

@@ -34,7 +34,7 @@ std::unique_ptr<Recorder> Master::recorderAt(std::uint32_t index) const {
 
 std::unique_ptr<Recorder> Master::recorderForDriveLetter(const std::string& text) const {
     const auto recorders = disc::Recorder::all();
-    // A device's name can be the beginning of another's; letters cannot.
+    // Only letters are found by their beginning: "/dev/sr1" is also the beginning of "/dev/sr10".
     for (const auto& recorder : recorders)
         for (const std::string& path : recorder->volumePaths())
             if (path == text) return std::make_unique<Recorder>(recorder);
@@ -67,7 +67,7 @@ void Master::checkForMediaChange(std::uint32_t message, std::uint64_t event, con
     const TextListener& listener = event == DeviceChanges::discArrived ? m_mediumAdded : m_mediumRemoved;
     const auto& volume = *static_cast<const DeviceChanges::Volume*>(record);
     const DeviceChanges::Volume expected;
-    // Only the type tells whether the fields behind it are there.
+    // Records of other types lack the fields behind the type.
     if (!listener || volume.type != expected.type || !(volume.flags & expected.flags)) return;
     const int unit = std::countr_zero(volume.unitMask);
     if (unit >= 26) return;

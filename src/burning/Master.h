@@ -15,7 +15,7 @@ public:
     using TextListener = std::function<void(const std::string&)>;
 
     Master() = default;
-    /// No notice follows.
+    /// Ends the notices about recorders.
     ~Master();
     Master(const Master&) = delete;
     Master& operator=(const Master&) = delete;
@@ -24,7 +24,8 @@ public:
     bool isSupportedEnvironment() const;
     int recorderCount() const;
     std::unique_ptr<Recorder> recorderAt(std::uint32_t index) const;
-    /// By one of its names in full, or by the beginning of its letter ("E", "E:"). Throws when there is none.
+    /// Finds a recorder by one of its complete names, or by the beginning of its letter ("E", "E:"). Throws
+    /// when there is none.
     std::unique_ptr<Recorder> recorderForDriveLetter(const std::string& text) const;
     /// Null when there is none.
     std::unique_ptr<Recorder> recorderForUniqueId(const std::string& id) const;
@@ -32,11 +33,10 @@ public:
     /// Called with a recorder's id, by a thread of the library.
     void setDeviceAdded(TextListener listener) { listen(m_deviceAdded, std::move(listener)); }
     void setDeviceRemoved(TextListener listener) { listen(m_deviceRemoved, std::move(listener)); }
-    /// Called with a drive's letter, each time by a thread of its own, after checkForMediaChange was told of
-    /// it.
+    /// Called with a drive's letter, in a new thread each time, when checkForMediaChange gets a notice.
     void setMediumAdded(TextListener listener) { m_mediumAdded = std::move(listener); }
     void setMediumRemoved(TextListener listener) { m_mediumRemoved = std::move(listener); }
-    /// Looks at a notice of disc::DeviceChanges, or at a window's message of the same form.
+    /// Calls the medium listener for a notice of disc::DeviceChanges, or for a window's message like it.
     void checkForMediaChange(std::uint32_t message, std::uint64_t event, const void* record) const;
 
 private:

@@ -9,7 +9,7 @@ using disc::MediaType;
 
 const char* mediaTypeName(MediaType type);
 
-/// The disc in a recorder, as it is at each question.
+/// The disc in a recorder. Each call looks at it again.
 class Medium {
 public:
     explicit Medium(const Recorder& recorder) : m_device(recorder.device()) {}
@@ -17,7 +17,7 @@ public:
     MediaType mediaType() const;
     bool isRewritable() const;
     bool isBlank() const;
-    /// Bytes that fit on it, and the same in sectors; 0 unless it is blank.
+    /// Bytes that fit on the disc. Like the sectors below, 0 unless it is blank.
     std::int64_t mediaSize() const;
     std::int32_t freeSectors() const;
     std::int32_t totalSectors() const;

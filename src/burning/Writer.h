@@ -8,24 +8,24 @@
 
 namespace Burning {
 
-/// The product's name, as discs and drives are told it.
+/// The product's name, which is written on each disc.
 extern const char* const clientName;
 
 /// What is burnt.
 struct BurnData {
     std::uint64_t context = 0;  ///< the caller's own; comes back with each report
-    std::string sourceFolder;   ///< what lies in it becomes the disc's root
+    std::string sourceFolder;   ///< its content becomes the disc's root
     std::u16string volumeName;
 };
 
-/// How it is burnt.
+/// How a disc is burnt.
 class BurnOptions {
 public:
     explicit BurnOptions(bool finalize) : finalize(finalize) {}
 
     /// Adds one of FileSystemImage::FileSystem. False for anything else.
     bool addFileSystem(std::uint32_t fileSystem);
-    /// 0 none, 1 quick, 2 full; anything else goes to the log and changes nothing.
+    /// 0 none, 1 quick, 2 full; anything else is logged and changes nothing.
     void setBurnVerification(std::uint32_t level);
 
     const bool finalize;
@@ -65,12 +65,12 @@ int percentOf(const WriteStatus& status);
 /// Burns the content of a folder onto a blank disc.
 class Writer {
 public:
-    /// Answers whether the burn goes on.
+    /// Returns whether the burn goes on.
     using Progress = std::function<bool(const WriteStatus&)>;
 
     explicit Writer(const Recorder& recorder) : m_device(recorder.device()) {}
 
-    /// Returns when the disc is finished, or the progress has stopped it; throws when it failed. May be
+    /// Returns when the disc is finished or `progress` has stopped the burn. Throws when it fails. May be
     /// called again for the next disc.
     void burn(const BurnData& data, const BurnOptions& options, const Progress& progress);
 

@@ -4,19 +4,15 @@
 /// The border of the module Embrix, which writes and erases discs. For C and C++, without any other library.
 ///
 /// - Handles come from a `_construct` function and go back to the matching `_destruct` function, which takes
-/// null.
-///   Media, writers and erasers go before their recorder.
-/// - A call that fails answers the value behind its name, and puts a new error handle into `*error`, which
-/// needs
-///   error_destruct. After a success `*error` is as it was: set it to null first.
+/// null. Media, writers and erasers are destroyed before their recorder.
+/// - A call that fails returns the value in the comment behind it, and puts a new error handle into `*error`,
+/// which needs error_destruct. A success leaves `*error` as it was, so set it to null first.
 /// - Narrow texts are UTF-8. Texts that the library returns are the caller's and go back to freeString. Texts
-/// and
-///   records that the caller hands over are copied.
+/// and records that the caller hands over are copied.
 /// - A recorder's names are its device ("/dev/sr0") and its letter ("D:\"); "D" and "D:" find it, too.
-/// - Questions about a medium can take a drive ten seconds: a thread of their own should ask them.
-/// - The functions that end in Async return at once. Exactly one of their two end callbacks follows, on
-/// another
-///   thread, when the drive is free again. Callbacks may be null.
+/// - A drive can take ten seconds to answer about its medium: ask in a worker thread.
+/// - Functions whose names end in Async return at once. Then `finished` or `failed` is called, on another
+/// thread, when the drive is free again. Callbacks may be null.
 
 #ifdef __cplusplus
 #include <cstdint>
@@ -38,7 +34,7 @@ typedef struct EmbrixEraser EmbrixEraser;
 typedef struct EmbrixBurnData EmbrixBurnData;
 typedef struct EmbrixBurnOptions EmbrixBurnOptions;
 
-/// level: 0 information, 1 warning, 2 error, 3 details. On the thread that has something to tell.
+/// level: 0 information, 1 warning, 2 error, 3 details. Called on any thread.
 typedef void (*LogCallback)(uint32_t level, const char* text);
 typedef void (*DeviceCallback)(const char16_t* uniqueId);
 /// drive: one letter, as "E".
@@ -50,13 +46,13 @@ typedef void (*EraseProgressCallback)(uint64_t context, int32_t elapsedSeconds, 
 typedef void (*FinishedCallback)(void);
 typedef void (*ErrorCallback)(const char* message);
 
-/// The reason's number, or -1.
+/// The number of the reason, or -1 when it has none.
 int32_t errorCode(const EmbrixError* error);
 char* errorMessage(const EmbrixError* error);
 void error_destruct(EmbrixError* error);
 void freeString(char* text);
 
-/// For the whole process. Null: nothing is told any more.
+/// Sets where the complete process logs; null ends its log.
 void setLogCallback(LogCallback callback);
 
 EmbrixMaster* master_construct(EmbrixError** error);  // null
@@ -76,10 +72,10 @@ void recorder_destruct(EmbrixRecorder* recorder);
 EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);          // 0
 EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);         // 0
 int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);  // 0
-/// `letters` has room for getDriveLetterCount texts; the capacity is not looked at.
+/// `letters` has room for getDriveLetterCount texts; `capacity` is ignored.
 EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t capacity,
                            EmbrixError** error);  // 0
-/// The first of them.
+/// The first of the recorder's names.
 char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);    // ""
 EmbrixBool ejectMedium(EmbrixRecorder* recorder, EmbrixError** error);  // 0
 EmbrixBool closeTray(EmbrixRecorder* recorder, EmbrixError** error);    // 0
@@ -90,7 +86,7 @@ EmbrixBool mediumIsBlank(EmbrixMedium* medium, EmbrixError** error);       // 0
 EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** error);  // 0
 int32_t mediaType(EmbrixMedium* medium, EmbrixError** error);              // 19, an unknown type
 char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error);            // ""
-/// Bytes that fit; 0 unless the medium is blank. The same holds for the sectors, of 2048 bytes.
+/// Bytes that fit; 0 unless the medium is blank. The same holds for the sectors below, of 2048 bytes.
 int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1
 int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0
 int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
@@ -99,7 +95,7 @@ int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
 EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder,
                                    const char16_t* volumeName);
 void burnData_destruct(EmbrixBurnData* data);
-/// finalize: nothing can be added to the disc later. At first UDF alone and a quick check.
+/// finalize: nothing can be added to the disc later. New options have UDF alone and a quick check.
 EmbrixBurnOptions* burnOptions_construct(EmbrixBool finalize);
 void burnOption_destruct(EmbrixBurnOptions* options);
 /// 1 ISO 9660, 2 Joliet, 4 UDF; anything else gives 0.
@@ -124,13 +120,13 @@ void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progr
 void closeTrayAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 void ejectMediumAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 
-/// For the whole process: a later callback takes the place of the one before, whichever master it came
-/// through. The master has to live as long as notices are wanted.
+/// For the complete process: a later callback replaces the one before, whichever master it came through. The
+/// master has to live as long as notices are wanted.
 void setDeviceAddedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setDeviceRemovedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setMediumAddedCallback(EmbrixMaster* master, MediumCallback callback);
 void setMediumRemovedCallback(EmbrixMaster* master, MediumCallback callback);
-/// Hands over a notice that the program got about its drives; the medium callbacks follow from it.
+/// Calls the medium callbacks for a notice that the program got about its drives.
 void checkForMediaChange(EmbrixMaster* master, uint32_t message, uint64_t event, void* record);
 
 #ifdef __cplusplus

@@ -101,7 +101,7 @@ void appendUtf8(std::string& text, char32_t c) {
     }
 }
 
-// Takes one character from the front; U+FFFD for one broken byte, with broken set.
+// Takes one character from the front. A broken byte gives U+FFFD and makes `broken` true.
 char32_t takeUtf8(std::string_view& text, bool& broken) {
     const auto lead = static_cast<unsigned char>(text.front());
     const std::size_t length = lead < 0x80   ? 1
@@ -335,7 +335,7 @@ private:
         if (set->kind == Kind::Single) {
             bytes.remove_prefix(1);
             const char16_t found = set->table().character(byte);
-            // Windows-1252 leaves five codes open; they stand for themselves, as everywhere else.
+            // Windows-1252 leaves five codes open; they stand for themselves.
             return found == 0 && set == Set::windows() ? byte : found;
         }
         if (bytes.size() < 2) return 0;
@@ -444,7 +444,7 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
 
 namespace {
 
-// Single-byte sets have control characters where others have quotation marks: no text means those.
+// Whether a text was read in the wrong set: some have control characters where others have quotation marks.
 bool hasControls(const std::u16string& text) {
     return std::any_of(text.begin(), text.end(), [](char16_t c) { return c >= 0x80 && c < 0xA0; });
 }

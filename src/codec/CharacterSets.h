@@ -12,7 +12,7 @@
 /// is cheap to make, holds no buffers, and may be used by several threads at once.
 class CharacterSets {
 public:
-    /// What stands between the parts of a value: there the first character set becomes active again.
+    /// What divides a text into parts. The first character set becomes active again in each part.
     enum class Text {
         Values,      // LO, SH, UC: "\" divides values
         PersonName,  // PN: "^" and "=" as well
@@ -28,7 +28,7 @@ public:
     bool isUtf8() const;
 
     /// Nothing when the bytes do not belong to the character set. An object that names none is read in the
-    /// one that was chosen for it where its bytes fit, else in Windows-1252, which never fails.
+    /// one that readUnnamedIn has chosen where its bytes fit, else in Windows-1252.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
     /// For objects that misname their set, as many do: what does not belong to it is read in ISO_IR 100, else
@@ -38,13 +38,13 @@ public:
     /// Nothing when a character cannot be written in this character set.
     std::optional<std::string> fromUtf8(std::string_view text, Text kind = Text::Values) const;
     std::optional<std::string> fromUtf16(std::u16string_view text, Text kind = Text::Values) const;
-    /// The same, but what does not fit is spelled with similar letters, at worst "?". Never fails.
+    /// Like fromUtf8, but what does not fit is spelled with similar letters, at worst "?". Never fails.
     std::string fromUtf8Similar(std::string_view text, Text kind = Text::Values) const;
 
     /// Chooses the set of objects that name none, for all threads of this module; without a known term
     /// Windows-1252.
     static void readUnnamedIn(std::string_view term);
-    /// The term for what such an object holds: "ISO_IR 100" when its bytes do not fit the chosen set.
+    /// The term for a text of such an object: the chosen set's, or "ISO_IR 100" when the bytes do not fit it.
     static std::string termOfUnnamed(std::string_view bytes);
 
     /// The kind of text that an element of this value representation holds.

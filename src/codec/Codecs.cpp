@@ -35,10 +35,10 @@ using namespace dcmtk::log4cplus;
 
 namespace {
 
-// Why a converted copy refers to its source: a code of our own, since others compress, too.
+// The code with which our converted copies refer to their source. Other systems compress, too.
 const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
 
-// Above it values are read when they are asked for.
+// Longer values are read when they are asked for.
 constexpr Uint32 longestText = 0x10000;
 
 // The suite's own codecs, with what DCMTK keeps pointers to.
@@ -48,7 +48,7 @@ struct OwnCodecs {
     DcmRLECodecParameter rleDecoding;
     DJ2KRepresentationParameter lossless{0}, lossy;
     GuardedRleDecoder rleDecoder;
-    // Before those for both kinds, as the first one that can do it is taken.
+    // Registered before the decoders for both kinds, as DCMTK takes the first one that fits.
     LossyDecoder<DJ2KDecoder, EXS_JPEG2000> lossyDecoder;
     LossyDecoder<DJLSNearLosslessDecoder, EXS_JPEGLSLossy> lossyJpegLsDecoder;
     DJLSCodecParameter jpegLsDecoding{EJLSUC_never, EJLSPC_restore, OFFalse};
@@ -77,8 +77,8 @@ struct OwnCodecs {
 std::mutex registrationLock;
 std::unique_ptr<OwnCodecs> ownCodecs;
 
-// Stops DCMTK's parser, which follows nested items by recursion, long before the stack ends: it asks the
-// stream for its status on each level.
+// DCMTK's parser follows nested items by recursion, and asks the stream for its status on each level. This
+// stream stops it long before the stack ends.
 template <typename Stream>
 class Guarded : public Stream {
 public:
@@ -104,7 +104,7 @@ private:
     std::uintptr_t m_start;  // where on the stack the reading began
 };
 
-// An open file under a name of its own: it stays what it was, whatever gets its former name.
+// An open file. Its name() leads to the same content even when another file gets its path.
 class OpenFile {
 public:
     explicit OpenFile(const std::string& path) : m_descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
@@ -121,7 +121,7 @@ private:
 };
 using OpenFilePtr = std::shared_ptr<const OpenFile>;
 
-// Goes with each value that is not read yet, also into copies of the object.
+// Every value that is not read yet has one, also in copies of the object. It keeps the file open.
 class OpenFileFactory : public DcmInputFileStreamFactory {
 public:
     OpenFileFactory(const OpenFilePtr& file, offile_off_t offset)
@@ -137,7 +137,7 @@ public:
     explicit OpenFileStream(const OpenFilePtr& file)
         : DcmInputFileStream(file->name().c_str()), m_file(file) {}
     DcmInputStreamFactory* newFactory() const override {
-        // Packed files have none.
+        // Deflated files have no factory.
         const std::unique_ptr<DcmInputStreamFactory> named(DcmInputFileStream::newFactory());
         return named ? new OpenFileFactory(m_file, tell()) : nullptr;
     }
@@ -171,8 +171,8 @@ std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target
     return std::make_unique<DJ2KRepresentationParameter>(Uint32(options.jpeg2000Ratio));
 }
 
-// DCMTK's codecs multiply what the header says in 32 bits, and then write behind their buffers. Icons count
-// too.
+// DCMTK's codecs multiply the header's numbers in 32 bits, and would write behind their buffers. The pixels
+// of icons are checked, too.
 bool hasSoundHeaders(DcmDataset& dataset) {
     constexpr std::uint64_t longestValue = 0xFFFFFFFE;
     DcmStack stack;
@@ -195,7 +195,7 @@ void orderByPixel(Sample* samples, const FrameLayout& layout) {
     }
 }
 
-// DCMTK's JPEG encoder takes the planes of all frames for those of one, and makes noise of a clip.
+// Orders the samples of a clip by pixel. DCMTK's JPEG encoder makes noise of colour planes in several frames.
 OFCondition orderByPixel(DcmDataset& dataset) {
     const auto layout = FrameLayout::check(Codecs::readFrameHeader(dataset));
     if (!layout || !layout->byPlane || layout->samplesPerPixel != 3 || layout->frames < 2) return EC_Normal;
@@ -225,7 +225,7 @@ void describeGreys(DcmDataset& dataset, int bits, bool isSigned) {
 
 // DCMTK's lossy encoder maps the range that the header names to 12 bits without a sign. Values that fit there
 // stay what they are, once the header says so: presentation states and much of a header speak of stored
-// values. Others come back by the image's rescale, where it has one. False: neither keeps their meaning.
+// values. Others are restored by the image's rescale, if it has one. False when neither is possible.
 bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     constexpr int room = 12;
     const FrameHeader header = Codecs::readFrameHeader(dataset);
@@ -251,7 +251,7 @@ bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     OFString sopClass;
     dataset.findAndGetOFString(DCM_SOPClassUID, sopClass);
     const bool isFluoroscopy = sopClass == UID_XRayAngiographicImageStorage ||
-                               sopClass == UID_XRayRadiofluoroscopicImageStorage;  // never get a rescale
+                               sopClass == UID_XRayRadiofluoroscopicImageStorage;  // have no rescale
     if (isFluoroscopy || !dataset.tagExistsWithValue(DCM_RescaleSlope)) return false;
     if (isSigned && stored > room)
         describeGreys(dataset, std::max(int(std::bit_width(magnitudes)) + 1, room), true);
@@ -332,7 +332,7 @@ void Codecs::registerAll() {
     DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);
     DJEncoderRegistration::registerCodecs(ECC_lossyYCbCr, EUC_never, OFFalse, 0, 0, 0, OFTrue, ESS_444,
                                           OFFalse, OFFalse, 0, 0, 0, 0, 0, 0, 0, 0, OFFalse, OFTrue);
-    // Raw and by line: every bit comes back. The cooked way stops the process at signed images of 12 bits.
+    // Raw and by line, so that every bit comes back. Cooked encoding crashes at signed images of 12 bits.
     DJLSEncoderRegistration::registerCodecs(3, 7, 21, 64, OFFalse, 0, OFTrue, EJLSUC_never, OFFalse,
                                             DJLSCodecParameter::interleaveLine, OFTrue);
 }
@@ -384,7 +384,7 @@ OFCondition Codecs::convert(DcmFileFormat& file, E_TransferSyntax target, const 
         DcmXfer(target).getXferName());
     const Clock::time_point start = Clock::now();
 
-    // A codec changes the header before it can fail, and decoding drops the compressed pixels.
+    // Restored after a failure: a codec changes the header first, and decoding drops the compressed pixels.
     const DcmDataset before(dataset);
     const OFCondition result = changeRepresentation(dataset, target, options);
     if (result.bad()) {

@@ -18,29 +18,29 @@ namespace Codecs {
 /// Instance UID and SOP class. Also lets known elements that a converter has marked as "UN" be read as what
 /// they are, UIDs among them. Call it before the first thread that reads objects; a second call does nothing.
 void registerAll();
-/// Takes all of them back. No thread may read or convert pixels any more.
+/// Removes all of them. No thread may read or convert pixels any more.
 void cleanup();
 
 struct ConversionOptions {
     int jpegQuality = 90;    ///< 1 to 100, for the lossy JPEG syntaxes
     int jpeg2000Ratio = 10;  // 1 to 1000, for "JPEG 2000 (Lossless or Lossy)"
-    /// Hears of the steps, with a level of dcmtk::log4cplus; the caller adds its own prefix and logger.
+    /// Gets a line for each step, with a level of dcmtk::log4cplus; callers add their prefix and logger.
     std::function<void(dcmtk::log4cplus::LogLevel, const std::string&)> log;
 };
 
-/// Reads a file after the structure check, large values staying in the file until they are asked for.
-/// acceptDamaged: what DCMTK makes of a damaged file is taken; nesting, size and lengths keep their limits.
-/// The condition's text says what is wrong with a refused file.
+/// Reads a file after the structure check. Large values stay in the file until they are asked for.
+/// acceptDamaged: a file that the check calls Damaged is accepted as DCMTK reads it, others are still
+/// refused. The condition's text says what is wrong with a refused file.
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDamaged = false);
-/// The same for a file whose structure has been checked.
+/// Reads a file whose structure has already been checked.
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, const FileStructure::Result& structure,
                      bool acceptDamaged);
 
 /// Reads a dataset that came over the network, with the same guard against nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 
-/// Whether the object may be written in this syntax. Not a new compressed one without pixels: DCMTK would
-/// write it, but other systems refuse a report or a plan that claims to be a compressed image.
+/// Whether the object may be written in this syntax. Not in a new compressed one without pixels: other
+/// systems refuse a report or a plan that claims to be a compressed image.
 bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
 
 /// Brings the object's pixels into the target syntax; from one compressed syntax to another by way of
@@ -52,8 +52,8 @@ OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const Conversi
 /// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
 /// Capture.
 OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
-/// The UIDs of the object that such a copy was made from, and of those that this one was a copy of. Any other
-/// object has none.
+/// The UIDs of the object that markConverted made this copy from, and of that object's own predecessors.
+/// Empty for any other object.
 std::vector<std::string> predecessorsOf(DcmDataset& dataset);
 
 /// Reads the elements that describe the pixels, for FrameLayout::check.

@@ -25,7 +25,7 @@ void limitFrames(ImageParameters& image, DcmPixelSequence& pixels) {
     image.frames = std::max(std::min(image.frames, available), 1);
 }
 
-// Where the offset table puts the next frame; 0 when the table does not tell.
+// The fragment in which the next frame begins by the offset table; 0 when the table does not tell.
 Uint32 nextFrameByTable(DcmPixelSequence& pixels, Sint32 frames, Uint32 frameNo, Uint32 startFragment) {
     DcmPixelItem* table = nullptr;
     Uint8* offsets = nullptr;

@@ -42,7 +42,7 @@ public:
     static OFCondition appendJpeg2000EndOfCodeStream(std::vector<Uint8>& data);
 
 private:
-    /// Moves startFragment behind the frame.
+    /// Decodes one frame and moves startFragment behind it.
     static OFCondition decodeFrame(DcmPixelSequence& pixels, const J2kInternals::ImageParameters& image,
                                    const DJ2KCodecParameter& parameter, Uint32 frameNo, Uint32& startFragment,
                                    Uint8* buffer);

@@ -11,7 +11,7 @@
 using J2kInternals::ImageParameters;
 using J2kInternals::logger;
 
-// An image on its way in: its words, and how the values lie in them.
+// An image to encode: its words, and how the values lie in them.
 struct DJ2KEncoderBase::Source {
     DcmItem& dataset;
     ImageParameters image = {};
@@ -19,7 +19,7 @@ struct DJ2KEncoderBase::Source {
     std::size_t frameBytes = 0;
     Uint32 ratio = 0;  // 0: lossless
 
-    // The value of a word is word >> shift, in so many bits.
+    // The value of a word is word >> shift, in `precision` bits.
     int shift = 0;
     int precision = 0;
 
@@ -43,7 +43,7 @@ struct DJ2KEncoderBase::Outcome {
 
 namespace {
 
-// Is every word its stored value, with nothing but the sign above it?
+// Whether every word is its stored value, with nothing but the sign above it.
 template <typename Source>
 bool holdsOnlyValues(Source source, std::size_t samples) {
     source.precision = source.image.bitsStored;

@@ -43,10 +43,9 @@ private:
     struct Source;
     struct Outcome;
 
-    /// The pixel words as they lie in the object, bits outside Bits Stored included.
+    /// Encodes the pixel words as they lie in the object, bits outside Bits Stored included.
     OFCondition rawEncode(const Source& source, const DJ2KCodecParameter& parameter, Outcome& outcome) const;
-    /// The stored values alone: what else lies in the words (embedded overlays) moves to elements of its own
-    /// first.
+    /// Encodes the stored values alone. Overlays that lie in the same words first get elements of their own.
     OFCondition cookedEncode(const Source& source, const DJ2KCodecParameter& parameter,
                              Outcome& outcome) const;
     OFCondition encodeFrames(const Source& source, const DJ2KCodecParameter& parameter,

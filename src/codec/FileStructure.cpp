@@ -3,7 +3,7 @@
 // here holds no surprise there.
 //
 // Without the data dictionary a sequence of defined length cannot be told from other values in implicit VR.
-// There a value that begins with an item tag is walked on trial: when it turns out to be no sequence, the
+// So a value that begins with an item tag is read as a sequence on trial: when it turns out to be none, the
 // walk goes on behind it.
 #include "codec/FileStructure.h"
 
@@ -187,7 +187,7 @@ struct Syntax {
     }
 };
 
-// What the dataset says of its pixels, and what there is of them.
+// Compares the pixels that the dataset announces with those that it holds.
 class PixelBalance {
 public:
     // value: the first bytes of a short element of the dataset itself.
@@ -221,12 +221,12 @@ public:
         m_fragments += m_hasOffsets && length > 0;
         m_hasOffsets = true;
     }
-    // One stream holds all frames.
+    // In films one stream holds all frames.
     void noteSyntax(std::string_view uid) {
         m_isFilm = uid.starts_with("1.2.840.10008.1.2.4.10") && uid.size() > 22;
     }
 
-    // Headers that contradict themselves say nothing of what is missing.
+    // A header that contradicts itself does not say how many pixels there should be.
     bool isShort() const {
         const auto layout = FrameLayout::check(m_header);
         if (!layout || m_isElsewhere) return false;
@@ -244,7 +244,7 @@ private:
     std::uint64_t m_plain = 0;
     std::uint32_t m_fragments = 0;  // without the table of offsets that stands before them
     bool m_hasOffsets = false, m_isFilm = false;
-    bool m_isElsewhere = false;  // a server delivers them
+    bool m_isElsewhere = false;  // a server delivers the pixels
 };
 
 enum class Length { Short, Long, None };  // how an explicit element writes its length; None: no such VR
@@ -420,7 +420,7 @@ private:
         return level.kind == Kind::Dataset || level.kind == Kind::Item ? takeElement() : takeItem();
     }
 
-    // A value that looked like a sequence and was none: on behind it.
+    // Goes on behind a value that looked like a sequence and was none. False when there is no such value.
     bool leaveTrial() {
         if (m_result.finding != FileStructure::Finding::Damaged &&
             m_result.finding != FileStructure::Finding::CutOff)
@@ -502,7 +502,7 @@ private:
         Element element;
         if (!readElement(level.syntax, level.limit, element)) return false;
         if (element.tag == itemEnd) {
-            // In the dataset itself it ends the parsing, whatever follows.
+            // In the dataset itself this tag ends the parsing, whatever follows.
             m_levels.resize(level.kind == Kind::Dataset ? 0 : m_levels.size() - 1);
             return true;
         }
@@ -520,7 +520,7 @@ private:
 
     void noteForm(const Element& element) {
         const bool isPublic = (element.tag >> 16) % 2 == 0;
-        const bool isReadOtherwise = isUnknownAsInFile && element.length == undefinedLength;  // elsewhere
+        const bool isReadOtherwise = isUnknownAsInFile && element.length == undefinedLength;  // by others
         const bool isUnknown = element.vr == "UN" && (isPublic || isReadOtherwise);
         const bool isNamed =
             element.vr.empty() || (isCapital(element.vr[0]) && lengthOf(element.vr) != Length::None);
@@ -542,7 +542,7 @@ private:
         const bool isKnown =
             !element.vr.empty() && lengthOf(element.vr) != Length::None && element.vr != "UN";
         if (isKnown && element.vr != "SQ" && !isBytes) return damaged("A plain value of undefined length");
-        // Whatever the file's form, a sequence behind "UN" is in implicit little endian.
+        // A sequence marked as "UN" is in implicit little endian, unless the parser is set otherwise.
         noteLength(undefinedLength);
         const Syntax inner =
             isKnown || element.vr.empty() || isUnknownAsInFile ? level.syntax : Syntax{false, false, false};

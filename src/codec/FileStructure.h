@@ -26,7 +26,7 @@ public:
     /// it is.
     static constexpr int maxElements = 4'000'000;
 
-    /// What a writer could do otherwise than the file's author did.
+    /// How the dataset is encoded where the standard leaves writers a choice.
     struct Form {
         bool hasUndefinedLengths = false, hasDefinedLengths = false;  ///< of sequences and items
         bool hasGroupLengths = false, hasPadding = false;
@@ -38,8 +38,8 @@ public:
     struct Result {
         Finding finding = Finding::Sound;
         std::string problem;       ///< a few English words; empty when sound and whole
-        std::uint64_t offset = 0;  ///< where in the file; deflated ones: after inflating
-        std::uint64_t memory = 0;  ///< of the parsed object at least, without what can stay in the file
+        std::uint64_t offset = 0;  ///< where in the file; in a deflated one, where in its inflated bytes
+        std::uint64_t memory = 0;  ///< least size of the parsed object, without values left in the file
         Form form;                 ///< of a sound dataset
         /// Something is missing that belongs to the object: a length leads outside the file, the file ends
         /// within something, or there are fewer pixels than the header says. Odd but complete files are
@@ -50,16 +50,15 @@ public:
         bool isWhole() const { return isSound() && !isCutOff; }
     };
 
-    /// For the whole process, as the parser behind it is set: values of undefined length that are marked as
-    /// "UN" are sequences in the file's own syntax, and not in implicit little endian. Before the first
-    /// check.
+    /// Says how the process's parser is set: whether values of undefined length that are marked as "UN" are
+    /// sequences in the file's own syntax, and not in implicit little endian. Call before the first check.
     static void setUnknownAsInFile(bool asInFile);
 
     /// path: UTF-8.
     static Result check(const std::string& path);
     static Result check(const void* bytes, std::size_t size);
 
-    /// The answer for all who hand a file on or take one in: why a DICOM file is missing or cut off, in a few
-    /// English words. Empty when all is there, however odd it is.
+    /// Why a file is unreadable, cut off or no DICOM file, in a few English words. Empty when it is complete,
+    /// however odd. For all code that hands files on or takes them in.
     static std::string missingPart(const std::string& path);
 };

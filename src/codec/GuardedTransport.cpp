@@ -24,8 +24,8 @@ public:
                       const std::function<bool()>& isCancelled)
         : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp), m_isCancelled(isCancelled) {}
 
-    // 0 is what a closed connection gives. DCMTK reads without a look whether there is anything when it waits
-    // for an association: then only this notices that nobody wants it any more.
+    // Returns 0, like a closed connection, when nobody wants the data any more. DCMTK does not ask for
+    // available data first when it waits for an association, so this has to.
     ssize_t read(void* buffer, size_t size) override {
         if (m_isGivenUp && !networkDataAvailable(longestSilence)) return 0;
         // Many peers send an answer in two parts, the second one when we confirm the first.
@@ -63,7 +63,7 @@ public:
         return ssize_t(size);
     }
 
-    // Whoever waits for the end of the connection need not wait any more.
+    // True also for a closed connection, so that nobody waits for it.
     OFBool networkDataAvailable(int timeout) override {
         if (!m_isGivenUp) return getSocket() < 0 || DcmTCPConnection::networkDataAvailable(timeout);
         do {
@@ -79,8 +79,7 @@ private:
     CommandWatch m_watch;
 };
 
-// A peer that has lost its power or its cable says nothing: who waits for its answer without a limit would
-// wait for ever.
+// Ends connections to a peer that has lost its power or its cable. Waiting for its answer would never end.
 void noticeLostPeer(int socket) {
     const auto set = [&](int level, int option, int value) {
         setsockopt(socket, level, option, &value, sizeof(value));

@@ -14,7 +14,7 @@ class CommandWatch {
 public:
     static constexpr std::uint64_t longestCommand = 16 * 1024;
 
-    /// The next bytes received. False from the moment a command set is too long.
+    /// Takes the next bytes received. False as soon as a command set is too long.
     bool pass(const unsigned char* bytes, std::size_t size);
 
 private:
@@ -29,13 +29,13 @@ private:
     bool m_isCommand = false, m_isLast = false;
 };
 
-/// Plain connections that end as soon as the peer sends such a command set, and some two minutes after it has
-/// vanished without a word. Every network of the suite uses it:
+/// Plain connections that end as soon as the peer sends a command set that is too long, and some two minutes
+/// after the peer has vanished without a word. Every network of the suite uses this layer:
 ///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
-    /// Both are asked once a second while the peer is silent, or takes nothing: isGivenUp ends the
-    /// connection, isCancelled one whose peer takes nothing for 5 seconds. Empty: never.
+    /// Both are asked once a second while the peer sends or takes nothing. isGivenUp ends the connection;
+    /// isCancelled ends it when the peer has taken nothing for 5 seconds. Empty functions count as false.
     explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {},
                                    std::function<bool()> isCancelled = {})
         : m_isGivenUp(std::move(isGivenUp)), m_isCancelled(std::move(isCancelled)) {}

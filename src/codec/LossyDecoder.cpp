@@ -10,7 +10,7 @@
 
 namespace {
 
-// As the first frame's code stream says; 0 when it does not.
+// The bits of a sample by the first frame's code stream; 0 when it does not tell.
 std::uint32_t codedBits(DcmPixelSequence& stream) {
     DcmPixelItem* item = nullptr;
     Uint8* bytes = nullptr;

@@ -20,7 +20,7 @@ private:
     bool isLossy() const;
 };
 
-/// Whether an object may take the place of a stored one of the same UIDs, wherever it comes from: a damaged
-/// one gives way, a whole one only to what is whole, too, and not poorer. That is asked last.
+/// Whether an object may replace a stored one of the same UIDs, wherever it comes from. A damaged one is
+/// always replaced, a complete one only by another that is complete and not poorer. isPoorer is called last.
 bool MayTakePlace(const FileStructure::Result& object, const FileStructure::Result& stored,
                   const std::function<bool()>& isPoorer);

@@ -51,7 +51,7 @@ void DictationLink::Attempt() {
     emit Failed(data.DictationName);
 }
 
-// Whoever hears of it may dictate again, through another pipe.
+// Reads all answers before it emits any: a receiver may dictate again, which can replace the pipe.
 void DictationLink::TakeAnswer() {
     QList<TDictateAnswer> problems;
     while (const std::optional<QByteArray> bytes = m_pipe->read(0)) {

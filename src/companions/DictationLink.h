@@ -17,13 +17,13 @@ public:
     explicit DictationLink(QObject* parent = nullptr);
     ~DictationLink() override;
 
-    /// Nothing happens when one runs already.
+    /// Starts Murmel, unless it runs already.
     void StartMurmel();
-    /// Murmel may still be starting: the study waits for it, unless another one is dictated meanwhile.
+    /// Sends the study as soon as Murmel has started. Another study that is dictated meanwhile replaces it.
     void Dictate(const TDictateData& data);
 
 signals:
-    /// Murmel did not come; nothing is dictated.
+    /// Murmel took no study within ten seconds; nothing is dictated.
     void Failed(const QString& dictationName);
     /// Murmel has answered that something is wrong.
     void Refused(const TDictateAnswer& answer);

@@ -16,7 +16,7 @@ QString DictateDataToJSON(const TDictateData& data);
 /// Nothing when the text is no JSON object. Members that it lacks are empty.
 std::optional<TDictateData> JSONToDictateData(const QString& text);
 
-/// What has become of a study that was to be dictated. Murmel sends it back as the text of a JSON object.
+/// Murmel's answer to a study: the problem, if there was one. It is sent as a JSON object.
 struct TDictateAnswer {
     enum Problem {
         None,
@@ -27,7 +27,7 @@ struct TDictateAnswer {
         Incomplete   ///< a new dictation is open, but without all of the study's data
     };
     Problem problem = None;
-    QString detail{};  ///< of the system, in its own words
+    QString detail{};  ///< the system's error message
     QString open{};    ///< name of the dictation that is open: what is spoken goes there
 };
 QString DictateAnswerToJSON(const TDictateAnswer& answer);

@@ -53,7 +53,7 @@ int main(int argc, char** argv) {
         QObject::connect(&inbox, &RequestInbox::Unneeded, &application, &QCoreApplication::quit);
         QObject::connect(&inbox, &RequestInbox::Requested, [&inbox](quint32 number, const QString& text) {
             if (number != Messages::dictate || text.isEmpty())
-                return;  // an earlier one took the newest study
+                return;  // an earlier request took the newest study
             const TDictateAnswer answer = dictate(text);
             log(answer);
             inbox.Answer(DictateAnswerToJSON(answer));

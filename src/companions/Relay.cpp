@@ -59,10 +59,11 @@ int main(int argc, char** argv) {
     try {
         constexpr int pauseMs = 100, attempts = 1200, attemptsToStart = 10;
         const auto runs = [] { return InstanceLock::isTaken(Messages::viewerLock); };
-        // Calls that wait go on in their order: the patient who was called last is in front then.
+        // One call at a time. Otherwise a later one could overtake a call that waits for the viewer.
         InstanceLock turn("Relay." + QString::number(getuid()));
         turn.lock(pauseMs * attempts);
-        // One that starts takes no calls yet. One that ends takes none any more, but may have pages to print.
+        // A viewer that is starting takes no calls yet. One that is ending takes no more, but may still print
+        // pages.
         for (int i = 0; i < attempts && runs() && !Mailbox::find(Messages::risInterface); ++i)
             QThread::msleep(pauseMs);
         if (runs()) {

@@ -21,7 +21,7 @@ bool isSwitch(const QString& parameter, const QString& name) {
            parameter.mid(1).compare(name, Qt::CaseInsensitive) == 0;
 }
 
-// What a value stands for is told by the parameter before it: an ID that happens to name a file is no file.
+// Whether IDs follow this parameter. An ID must not become a path when a file happens to have the same name.
 bool takesIdentities(const QString& parameter) {
     return parameter == "pid" || parameter == "suid" || parameter == "acc";
 }
@@ -102,7 +102,7 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
     else if (Mailbox::post(viewer, message))
         answer = 0;
     if (!answer && error) *error = "The running viewer did not take the command line.";
-    // Else another patient's pictures might come to the front.
+    // Otherwise another patient's pictures might come to the front.
     if (answer == Messages::callHasOpened) BringViewerToForeground();
     return answer.has_value();
 }

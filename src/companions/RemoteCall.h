@@ -3,8 +3,8 @@
 #include <QString>
 #include <QStringList>
 
-/// How a command line reaches the viewer that already runs: used by Relay, and by a viewer that finds itself
-/// the second one. Parameters are those behind the program's name.
+/// Hands a command line to the running viewer. Used by Relay, and by a viewer that is started while another
+/// one runs. Parameters come without the program's name.
 class TRemoteCall {
 public:
     /// The parameters as the viewer is to read them: without Relay's own switches ("/background", "/debug",
@@ -31,7 +31,8 @@ public:
     /// The viewer's program file.
     static QString GetApplicationPath();
 
-    /// Whether "--help" or the like is all that was given; and a line for each parameter.
+    /// Whether the only parameter is "--help" or the like. Usage is the answer, with a line for each
+    /// parameter.
     static bool AsksForHelp(const QStringList& parameters);
     static const char Usage[];
 

@@ -7,8 +7,8 @@
 #include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
 
-/// How the viewer asks a companion: it writes a text into a pipe, then posts a message. Only programs of the
-/// same user reach it. Names are those of platform/Messages.h.
+/// Takes the viewer's requests to a companion program: the viewer writes a text into a pipe, then posts a
+/// message. Only programs of the same user can do so. The names are in platform/Messages.h.
 class RequestInbox : public QObject {
     Q_OBJECT
 public:

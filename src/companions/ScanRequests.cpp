@@ -77,7 +77,7 @@ void ScanRequests::Handle(quint32 number, const QString& prefix) {
     Choose(true, [this, prefix, isOneFile](bool chosen) {
         if (chosen) return Scan(prefix, isOneFile);
         FLocked = false;
-        Reply(Messages::scanError, {});  // the viewer waits no longer, and nobody is told what he knows
+        Reply(Messages::scanError, {});  // ends the viewer's waiting, without a message to the user
     });
 }
 

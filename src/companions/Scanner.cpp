@@ -34,7 +34,8 @@ public:
     SANE_Status Status() const { return m_status; }
     SANE_Handle Handle() const { return m_handle; }
 
-    /// Options change their places with the source: looked up each time.
+    /// The number of an option, 0 when there is none. The numbers change with the source, so this looks each
+    /// time.
     int Find(const char* name) const {
         const SANE_Option_Descriptor* option = nullptr;
         for (int i = 1; (option = sane_get_option_descriptor(m_handle, i)); ++i)
@@ -222,7 +223,7 @@ QString ScanPages(const ScanChoice& choice, int maxPages, const std::function<bo
         if (!page(scanned) || !choice.isFeeder) break;
     }
     sane_cancel(scanner.Handle());
-    // An empty feeder is how a scan ends, once a page has come.
+    // After at least one page an empty feeder is the normal end.
     return status == SANE_STATUS_GOOD || (status == SANE_STATUS_NO_DOCS && pages > 0) ? QString()
                                                                                       : textOf(status);
 }

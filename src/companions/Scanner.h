@@ -23,6 +23,6 @@ struct ScanChoice {
 };
 
 QList<ScannerInfo> FindScanners();
-/// Each page is handed over as it comes; false ends the scan. An empty text, or why there is no page or no
-/// more: pages before that count.
+/// Hands each page over as it comes, and ends when `page` returns false. Returns an empty text, or why there
+/// is no page or no further one; the pages before that are complete.
 QString ScanPages(const ScanChoice& choice, int maxPages, const std::function<bool(const QImage&)>& page);

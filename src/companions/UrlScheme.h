@@ -6,5 +6,5 @@
 /// nothing in a trial installation, and on a computer where it is done already. A failure is logged.
 void RegisterUrlScheme();
 
-/// The desktop's entry for it.
+/// The text of the desktop entry that starts the program `relay` for such links.
 QString UrlSchemeEntry(const QString& relay);

@@ -12,7 +12,7 @@ std::function<void(const QString&)> teller;
 QString caughtReason() {
     try {
         throw;
-    } catch (const QUnhandledException& e) {  // brought from a thread that this one has waited for
+    } catch (const QUnhandledException& e) {  // wraps what was thrown in a thread that this one waited for
         if (!e.exception()) return QStringLiteral("Unknown error");
         try {
             std::rethrow_exception(e.exception());

@@ -14,11 +14,11 @@
 
 #include "core/Workers.h"
 
-/// What came of work in another thread: its value, or in words why there is none. Work fails by an exception
-/// of any kind; it stands in the log before anybody hears of it.
+/// The result of work in another thread: its value, or a text that says why there is none. Work fails by an
+/// exception of any kind, which is in the log before `use` is called.
 ///
-/// Whoever asks for Problem() tells the user, in the place where he looks. What nobody has asked for when
-/// `use` returns, the program tells by itself: see TellForgottenFailures.
+/// Call Problem() to show the failure in its place. When nobody has called it by the time `use` returns, the
+/// program reports the failure by itself: see TellForgottenFailures.
 template <class Value>
 class WorkOutcome {
 public:
@@ -44,15 +44,15 @@ private:
 /// In a catch block: writes what was caught to the log and returns it in words.
 QString LogCaught(const char* source);
 
-/// How failures reach the user that no caller tells: windows set it, once. Without it they are in the log
-/// only.
+/// Sets how the user is told of failures that no caller has shown. Programs with windows call it once;
+/// without it such failures are in the log only.
 void TellForgottenFailures(std::function<void(const QString& problem)> tell);
 void TellForgottenFailure(const QString& problem);
 
-/// Does `work` in another thread and hands its WorkOutcome to `use` in the thread of `owner`, which calls
-/// this. When the owner has gone by then, nobody is told. QFuture::then() with a context is no substitute: it
-/// looks for the context in the other thread, while that may be deleting itself. Work without a result gives
-/// a std::monostate.
+/// Does `work` in another thread and hands its WorkOutcome to `use` in the thread of `owner`, from which this
+/// is called. `use` is not called when the owner has been deleted by then. QFuture::then() with a context is
+/// no substitute: it looks for the context in the other thread, while that may be deleting itself. Work
+/// without a result gives a std::monostate.
 template <class Work, class Use>
 void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Workers(), int priority = 0) {
     using Result = std::invoke_result_t<Work>;
@@ -88,11 +88,11 @@ void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Wo
     pool->start(std::move(run), priority);
 }
 
-/// The same for work whose end nobody waits for: a failure is a line in the log.
+/// Does `work` in another thread when nothing waits for its end. A failure is a line in the log.
 void RunInBackground(const char* source, std::function<void()> work, QThreadPool* pool = &Workers());
 
-/// For work that needs an answer of the user: asks `question` in the UI thread, where `owner` lives, and
-/// waits. Nothing when the owner has gone by then, or when the program ends.
+/// Calls `question` in the UI thread, where `owner` lives, and waits for its answer: for background work that
+/// has to ask the user. Returns nothing when the owner has been deleted by then, or when the program ends.
 template <class Question>
 auto AskFromBackground(const QPointer<QObject>& owner, Question question) {
     struct Exchange {

@@ -27,11 +27,11 @@ public:
     int TableDimFactor() const { return FTableDimFactor; }
     void SetTableDimFactor(int factor) { FTableDimFactor = factor; }
 
-    /// Rows alternate.
+    /// The background of a row of a list: two colours take turns.
     TColor GetAlternateColor(int row) const;
     /// Darker by the dim factor of 0 to 80. Takes plain colours; a desktop colour comes back as it is.
     TColor GetDimmedColor(TColor color) const;
-    /// Each channel lower by 10, down to 0. Takes plain colours, as above.
+    /// Each channel lower by 10, down to 0. A desktop colour comes back as it is.
     static TColor GetLightColor(TColor color);
 
 private:

@@ -58,7 +58,7 @@ bool TConfig::ReadIni() {
     read(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     FInfo->GetLocalSettings()->EnsureRanges();
     read(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    // Who has not set anything for himself has what the others had together before.
+    // A user without settings of his own begins with those that all users shared before.
     const std::vector<SettingsSection> own = PersonalSettings(*FInfo);
     const bool hasOwn = IniFile(FInfo->GetPersonalIniPath()).SectionExists(own.front().name);
     read(hasOwn ? FInfo->GetPersonalIniPath() : FInfo->GetSettingsIniPath(), own);
@@ -82,7 +82,8 @@ bool TConfig::WriteIni() {
     };
     const bool first = write(FInfo->GetApplicationIniPath(), ApplicationSettings(*FInfo));
     const bool second = write(FInfo->GetSettingsIniPath(), SharedSettings(*FInfo));
-    // In an installation for one user this is the data folder, which he may have opened to others.
+    // An existing folder keeps its access: for a single user it is the data folder, which he may have opened
+    // to others.
     const QString personal = QFileInfo(FInfo->GetPersonalIniPath()).path();
     if (!QFileInfo::exists(personal)) Rights::makePersonalFolder(personal);
     const bool third = write(FInfo->GetPersonalIniPath(), PersonalSettings(*FInfo),

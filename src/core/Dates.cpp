@@ -55,7 +55,8 @@ QString FormatSettings::ShortMonthName(int month) const {
     return m_locale.monthName(month, QLocale::ShortFormat);
 }
 
-// By the beginning of its name, so that "Sep", "Sept." and "September" are one.
+// Finds a month by the beginning of its name, so that "Sep", "Sept." and "September" are one. 0 when there is
+// none.
 int FormatSettings::MonthOfName(const QString& name) const {
     if (name.size() < 3) return 0;
     for (const QLocale& locale : {m_locale, QLocale::c()}) {
@@ -123,7 +124,7 @@ std::optional<QDate> FormatSettings::TypedDate(const QString& text, const QDate&
 std::optional<QTime> FormatSettings::StrToTime(const QString& text) const {
     static const QRegularExpression pattern(
         "^\\s*(\\d{1,2})([:.])(\\d{1,2})(?:\\2(\\d{1,2})(?:[.,](\\d{1,3})\\d*)?)?\\s*(\\D*?)\\s*$");
-    QString plain = text;  // with the digits of Arabic and Indian scripts as those that the pattern knows
+    QString plain = text;  // with Arabic and Indian digits as "0" to "9"
     for (QChar& character : plain)
         if (character.isDigit()) character = QChar('0' + character.digitValue());
     const QRegularExpressionMatch match = pattern.match(plain);

@@ -16,13 +16,13 @@ public:
     QString DateToStr(const QDate& date) const;  ///< empty for an invalid date
     QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  ///< Qt's pattern
 
-    /// One or two digits for day and month, names of months, a year of two digits (the day is the last one
-    /// up to `latest`), and a date that begins with a four-digit year in any locale. A text without
-    /// separators ("20240131") is no local date, nor is "7.5.1989" where the month stands first and points
-    /// are unusual: some mean 7 May, some 5 July. "24.12.2025" has one meaning everywhere.
+    /// Reads a local date: one or two digits for day and month, names of months, a year of two digits (the
+    /// latest such day up to `latest`), and in any locale a date that begins with a four-digit year. A text
+    /// without separators ("20240131") is no local date, nor is "7.5.1989" where the month comes first and
+    /// points are unusual: some mean 7 May, some 5 July. "24.12.2025" has one meaning everywhere.
     std::optional<QDate> StrToDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
-    /// The same for what a person has typed into a field: digits alone are read, too, "24122025" and "241225"
-    /// in the order of this place, "20251224" in any.
+    /// Reads what a person has typed into a date field: what StrToDate reads, and digits alone, "24122025"
+    /// and "241225" in the locale's order, "20251224" in any.
     std::optional<QDate> TypedDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
     /// "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.
     std::optional<QTime> StrToTime(const QString& text) const;
@@ -34,10 +34,10 @@ private:
 
     QLocale m_locale;
     QString m_dateFormat;
-    QString m_order;  // of "d", "M", "y"
+    QString m_order;  // "d", "M" and "y" in the locale's order
 };
 
 /// The first occurrence of each month's short name becomes its number of two digits.
 QString ReplaceMonthNames(const QString& text);
-/// Reads a date as people write it here.
+/// StrToDate in the user's locale. False, and `date` as it was, when the text is no date.
 bool TryParseDateText(const QString& text, QDate& date);

@@ -55,7 +55,7 @@ QString jsonText(const QJsonValue& value) {
         .mid(1);
 }
 
-// Ports were written as numbers by hand now and then.
+// Numbers count as texts, since people who edit the file write ports without quotation marks.
 void readFields(const QJsonValue& element, const std::vector<Field>& fields, const QString& complaint) {
     bool complete = element.isObject();
     const QJsonObject object = element.toObject();
@@ -75,7 +75,8 @@ QJsonObject objectOf(const std::vector<Field>& fields) {
     return object;
 }
 
-// Lists entry by entry, the worklist provider field by field.
+// `stored` with the changes from `before` to `mine`: the lists entry by entry, the worklist provider field by
+// field.
 QJsonObject merged(const QJsonObject& before, const QJsonObject& mine, const QJsonObject& stored) {
     const auto entries = [](const QJsonObject& root, const QString& list) {
         QList<QJsonObject> objects;

@@ -67,7 +67,7 @@ public:
     std::vector<std::unique_ptr<TDPrinter>> DicomPrinters;
     TWorklistSettings Worklist;
 
-    /// The first of that exact name, or null. The lists keep what they own.
+    /// The first entry of that exact name, or null. It stays in its list, which owns it.
     TDNode* GetDicomNode(const QString& nodeName) const;
     TDPrinter* GetDicomPrinter(const QString& printerName) const;
 
@@ -75,14 +75,14 @@ public:
     QStringList GetReceivingNodeNames() const;  ///< nodes that objects can be sent to
     void GetQueryableNodeNames(
         QStringList* nodeNames) const;                   ///< GetArchiveNames into a list, unless that is null
-    bool NodeCanReceive(const QString& nodeName) const;  ///< any node of that name
+    bool NodeCanReceive(const QString& nodeName) const;  ///< whether any node of that name can
 
-    /// The lists as the file has them by now; without a file they stay. What was not saved is lost, and so
-    /// are pointers into the lists.
+    /// Reads the file again; without a file the lists stay. Unsaved changes are lost, and pointers into the
+    /// lists become invalid.
     void Reload();
-    /// Does to the file what was added, changed and removed here since the last reading, and takes over what
-    /// others have changed there. False, and a line in the log, when it cannot be written. A file that could
-    /// not be read is kept under another name first.
+    /// Brings into the file what was added, changed and removed here since it was last read, and takes over
+    /// what others have changed there. False, and a line in the log, when it cannot be written. A file that
+    /// could not be read is kept under another name first.
     bool SaveData();
     /// The file exists, but nothing of it could be read.
     bool IsUnreadable() const { return FUnreadable; }

@@ -15,7 +15,7 @@ QString folder() {
 
 }  // namespace
 
-// A study's UID comes from outside and names no file.
+// A study's UID comes from outside, so it must not become part of a path.
 QString Drafts::fileOf(const QString& studyUid, const QString& kind) {
     const QByteArray name = QCryptographicHash::hash(studyUid.toUtf8(), QCryptographicHash::Sha256);
     return folder() + QString::fromLatin1(name.toHex().left(32)) + '.' + kind;

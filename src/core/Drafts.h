@@ -8,12 +8,12 @@
 /// work and study. They outlive whatever ends the program.
 namespace Drafts {
 
-/// The file of a study's draft, whether it is there or not. `kind`: its ending.
+/// The path of a study's draft, which need not exist. `kind` is the ending of its name.
 QString fileOf(const QString& studyUid, const QString& kind);
-/// All that are there, the latest first.
+/// The existing drafts of this kind, the latest first.
 QStringList filesOf(const QString& kind);
-/// Written every few moments while somebody works: nothing waits for the disc. The file is complete or the
-/// one before it. A failure is a line in the log.
+/// Replaces a draft completely, or leaves the former one and logs an error. It does not wait for the disc,
+/// since it is called every few moments while somebody works.
 void write(const QString& file, const QByteArray& content);
 
 }  // namespace Drafts

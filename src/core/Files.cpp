@@ -32,7 +32,7 @@ void openFile(QFile& file, QIODevice::OpenMode mode) {
     if (!file.open(mode)) throw Error(file.fileName() + ": " + file.errorString());
 }
 
-// All that is left, or as much as told.
+// Copies the rest of the source, or `limit` bytes of it.
 void copy(QFile& source, QIODevice& target, qint64 limit = std::numeric_limits<qint64>::max()) {
     constexpr qint64 block = 1 << 20;
     while (limit > 0) {

@@ -30,7 +30,7 @@ qint64 GetFileSizeByName(const QString& fileName);  ///< 0 for a missing file
 /// permissions given before anything is written; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-/// The same for content that is not in memory. Write with WriteAll: a full disc shows in no other way.
+/// For content that is not in memory: `write` writes it. Use WriteAll there, which notices a full disc.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 /// Throws Error when not all of it could be written.
@@ -46,7 +46,7 @@ QString KeepUnreadableFile(const QString& fileName);
 /// Divides a file into parts "name.1_3", "name.2_3" and so on beside it, and appends their paths to the list.
 /// The last part of a file whose size is a multiple of partSize is empty. Throws Error.
 void SplitFile(const QString& fileName, int partSize, QStringList& partNames);
-/// Puts partCount such parts together. Throws Error, and leaves no target, when one is missing.
+/// Puts the parts of SplitFile together. Throws Error, and leaves no target, when one is missing.
 void JoinFileParts(const QString& baseName, const QString& targetFile, int partCount);
 
 /// The version of one of the suite's programs or modules, "5.7.3.1200", cut to 1, 2 or 3 parts (any other

@@ -171,7 +171,7 @@ bool DeleteFolder(const QString& folder, const QString& within) {
     const QFileInfo entry(QDir::cleanPath(QFileInfo(folder).absoluteFilePath()));
     if (folder.trimmed().isEmpty() || !entry.isDir()) return false;
 
-    // By its real place; a link is an entry of the folder in which it lies.
+    // Compares real paths. A link counts as an entry of the folder that holds it.
     const QString place = withSeparator(QFileInfo(entry.path()).canonicalFilePath()) + entry.fileName();
     const QString area = within.isEmpty() ? QString() : QFileInfo(within).canonicalFilePath();
     const QString home = withSeparator(QFileInfo(QDir::homePath()).canonicalFilePath());

@@ -29,7 +29,7 @@ void ScanSubFolder(const QString& folder, const QString& mask, QStringList& list
 
 /// Failures are ignored; files stay when they cannot be deleted.
 void DeleteFilesByMask(const QString& folder, const QString& mask);
-/// With recursive also in the subfolders, of which empty ones go.
+/// With `recursive` also in the subfolders, which are deleted when nothing is left in them.
 void DeleteFilesInFolder(const QString& folder, const QString& mask, bool recursive);
 
 /// The one routine that deletes a folder with all it holds. It refuses an empty path, the root, the home

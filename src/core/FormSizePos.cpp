@@ -35,7 +35,7 @@ std::array<TFormSizePos*, 11> TAppForms::Forms() {
 
 void TAppForms::AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas) {
     for (TFormSizePos* form : Forms()) {
-        // It chooses its place by that of the pictures.
+        // The report writer chooses its place beside the pictures by itself.
         if (form != &ReportWriterForm && !form->IsOnDesktop(workAreas))
             form->CenterOnMainScreen(mainWorkArea);
     }

@@ -51,7 +51,7 @@ public:
 
     /// All of the above, in that order.
     std::array<TFormSizePos*, 11> Forms();
-    /// Centres every window that lies on none of the screens. The program start calls it when the settings
-    /// are read.
+    /// Centres every window that is on none of the screens, except the report writer. The program start calls
+    /// it when the settings are read.
     void AssureWindowsAreLocatedOnScreen(const QRect& mainWorkArea, const QList<QRect>& workAreas);
 };

@@ -34,7 +34,7 @@ public:
                        const QString& defaultValue = QString()) const;
     int ReadInteger(const QString& section, const QString& key, int defaultValue = 0) const;
     bool ReadBool(const QString& section, const QString& key,
-                  bool defaultValue = false) const;  ///< 0 or another number
+                  bool defaultValue = false) const;  ///< false for 0, true for any other number
 
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;
@@ -50,7 +50,7 @@ public:
     void DeleteKey(const QString& section, const QString& key);
     void EraseSection(const QString& section);
 
-    /// Of the file that UpdateFile writes; without them an existing file keeps its own.
+    /// The permissions of the file that UpdateFile writes. Without them an existing file keeps its own.
     void SetPermissions(QFileDevice::Permissions permissions) { m_permissions = permissions; }
     /// Writes the file when something has changed, never half. This object then holds what the file holds. A
     /// file that cannot be read is kept under another name first. False, and a line in the log, when that or
@@ -68,16 +68,16 @@ private:
         QString value;
     };
     struct Section {
-        QString header;  ///< its line; none for what stands before the first section
+        QString header;  ///< its line; null for the lines before the first section
         QString name;
         std::vector<Line> lines;
-        QHash<QString, qsizetype> index;  ///< key without case: its first line
+        QHash<QString, qsizetype> index;  ///< by key without case: the first line that has it
     };
 
     struct Change {
         QString section;
-        std::optional<QString> key;    ///< none: the section goes
-        std::optional<QString> value;  ///< none: the key goes
+        std::optional<QString> key;    ///< none: the section is deleted
+        std::optional<QString> value;  ///< none: the key is deleted
     };
 
     void Load();

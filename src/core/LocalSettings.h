@@ -28,12 +28,12 @@ public:
     /// Puts values that cannot be used back to their defaults.
     void EnsureRanges();
 
-    /// Those that texts can be written in, by their names in DICOM.
+    /// The character sets in which texts can be written, by their DICOM names.
     static const QStringList& CharacterSets();
-    /// A stored value that is none reads as cbSameAsOriginal.
+    /// cbSameAsOriginal also when the settings file holds no valid number.
     TCharSetBehavior CharSetBehavior() const;
     void SetCharSetBehavior(TCharSetBehavior behavior) { FCharSetBehavior = behavior; }
-    /// The character set in which to write an object whose own one is the candidate.
+    /// The character set in which to write an object that has the character set `candidate`.
     QString GetCharSetAccordingToBehavior(const QString& candidate) const;
 
 private:

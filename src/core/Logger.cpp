@@ -44,7 +44,7 @@ bool appendLine(const QString& filePath, const QString& line) {
     QFile file(filePath);
     if (filePath.isEmpty() || !SharedFolder::open(file, QIODevice::Append | QIODevice::Unbuffered))
         return false;
-    // The mark of its encoding stands at the head of the file.
+    // A new file begins with its byte-order mark.
     const QString record = (file.size() == 0 ? QString(QChar(0xFEFF)) : QString()) + line + "\r\n";
     QByteArray bytes;
     bytes.reserve(record.size() * 2);

@@ -13,7 +13,7 @@
 enum TLogLevel : quint8 { LOG_ERROR, LOG_WARNING, LOG_BASIC, LOG_DICOM, LOG_DEBUG };
 
 struct TLogRecord {
-    QString Time;  ///< hh:nn:ss.zzz
+    QString Time;  ///< "14:05:09.250"
     TLogLevel Level;
     QString LogMessage;  ///< source and text
 };

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Folders takes the built-in name without this module; here it is told why.
+// Logs why the module with the product's names cannot be used. Folders then takes the built-in name.
 void checkVendor() {
     Module vendor("vendor.dll");
     const QString path = vendor.fileName().isEmpty() ? Folders::program() + "vendor.dll" : vendor.fileName();
@@ -61,7 +61,6 @@ void TNyInfo::InitializeObject() {
     FMailSettings = std::make_unique<TMailSettings>();
     FPatientTableSettings = std::make_unique<TPatientTableSettings>();
     FPrintSettings = std::make_unique<TPrintSettings>();
-    // An older server.ini lies with the server's other files, not beside the programs.
     FServerSettings = std::make_unique<TServerSettings>(QString(), ServerConfigFilePath(), Folders::server());
     FTwainSettings = std::make_unique<TTwainSettings>();
     FWorklistTreeSettings = std::make_unique<TWorklistTreeSettings>();

@@ -59,7 +59,7 @@ public:
     TApplicationRecord GetApplicationRecord() const { return FAppRecord; }
     QString CurrentLanguage() const { return FAppRecord.CurrentLanguage; }
     void SetCurrentLanguage(const QString& value) { FAppRecord.CurrentLanguage = value; }
-    void ReadCurrentLanguage();  ///< as custom.ini names itself
+    void ReadCurrentLanguage();  ///< the language that custom.ini names
     bool IsVetVersion() const { return FIsVetVersion; }
     void DetermineIsVetVersion();
     /// The program that starts outside tools; empty when the installation has none.
@@ -90,10 +90,10 @@ public:
     QString ServerConfigFilePath() const;
     QString GetCustomIniPath() const { return CommonAppDataDir() + "custom.ini"; }
     QString GetPriorConfigurationsPath() const { return CommonAppDataDir() + "prior_configurations.json"; }
-    /// The viewer's own file. Tools, tests and modules in other programs go by its settings too.
+    /// The viewer's settings file. Modules read it in other programs, too.
     QString GetApplicationIniPath() const;
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
-    /// The same file unless several users share the installation.
+    /// Settings.ini in an installation for one user, else a file of the user's own.
     QString GetPersonalIniPath() const;
     QString LogFileName() const;  ///< of today
     QString LogFilePath() const { return LogDir() + LogFileName(); }

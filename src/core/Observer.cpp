@@ -1,7 +1,7 @@
 #include "core/Observer.h"
 
 void TNyObserver::AddDicomSettingsObserver(QObject* context, std::function<void()> notify) {
-    // Qt lets no exception cross a signal, so it travels beside it.
+    // Qt lets no exception cross a signal, so m_failure carries it to the caller.
     connect(this, &TNyObserver::DicomSettingsChanged, context, [this, notify = std::move(notify)] {
         if (m_failure) return;
         try {

@@ -7,8 +7,8 @@
 
 /// Starts a program and does not wait. True when it was started.
 bool RunProcess(const QString& program, const QStringList& arguments = {}, const QString& folder = QString());
-/// This user's instances, other than this process. A name stands for a program of the suite or one of the
-/// search path.
+/// Both look only at this user's processes, and never at this one. `exeName` is a program of the suite or one
+/// of the search path.
 bool IsProcessRunning(const QString& exeName);
 void TerminateProcessesByName(const QString& exeName);
 

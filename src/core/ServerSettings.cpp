@@ -19,7 +19,8 @@ QString asFolder(const QString& path) {
     return path == Direct || path.endsWith('/') ? path : path + '/';
 }
 
-// Of a damaged file the server uses what it could read last, and so does everybody else.
+// While the file is damaged, the server works with the last configuration that it could read. So this reads
+// that one, too.
 void loadWhatTheServerUses(TiXmlDocument& document, const QString& path) {
     if (document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8)) return;
     const QString reason = path + ": " + QString::fromUtf8(document.ErrorDesc());

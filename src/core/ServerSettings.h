@@ -4,8 +4,8 @@
 
 #include "core/LoggableObject.h"
 
-/// What the viewer knows of the storage server on the same machine. Folders end with a separator, or are
-/// "direct": the server then stores straight into its own store.
+/// What the viewer knows of the storage server on the same machine. Folders end with "/", or are "direct",
+/// which stands for none.
 class TServerSettings : public TLoggableObject {
 public:
     /// Reads nothing yet. Both folders are the default one until ReadServerConfig.
@@ -22,9 +22,9 @@ public:
 
     /// A missing or faulty file is logged; what was not read keeps its value.
     void ReadServerConfig();
-    /// From the file of an older installation.
+    /// Reads title and port from the server.ini of an older installation.
     void ReadAETAndPortFromIni(const QString& serverIniPath);
-    /// Changes these two attributes of the server's file and nothing else in it.
+    /// Writes title and port into the server's file and changes nothing else in it.
     void UpdateAETitleAndPortOnServerConfig();
 
     void EnableHardDiskCaching(const QString& cacheFolder);  // "direct" when the folder cannot be made

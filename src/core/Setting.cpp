@@ -70,7 +70,7 @@ void Setting::SetValue(const QVariant& value) const {
         *std::get<QString*>(m_field) = value.toString();
 }
 
-// As the file has it: an invalid value when the key is missing or a number cannot be read.
+// The value in the file; invalid when the key is missing or a number cannot be read.
 QVariant Setting::Stored(const IniFile& file, const QString& section) const {
     if (!file.ValueExists(section, m_key)) return {};
     const QString text = file.ReadString(section, m_key);

@@ -14,7 +14,7 @@ CodingKeys keysOrNone() {
     try {
         return CodingKeys::Installed();
     } catch (const Error&) {
-        return {};  // coding itself reports that they are missing
+        return {};  // writing a password reports that they are missing
     }
 }
 
@@ -345,7 +345,7 @@ SettingsSection columnSettings(Table& table, const QString& prefix, const int (&
     return section;
 }
 
-// As they were stored until each was known by its name.
+// The columns as older versions stored them, by number instead of by name.
 QVariant numberedStudyColumns(const IniFile& file) {
     constexpr const char* names[] = {"Modality",  "Status",       "PatientName", "PatientID", "BirthDate",
                                      "StudyDate", "Physician",    "Description", "Accession", "Time",

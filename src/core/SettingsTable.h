@@ -12,7 +12,7 @@
 
 class TNyInfo;
 
-/// A number that is more than a plain field.
+/// A number that is read and set by functions, since it is no plain field.
 struct NumberProperty {
     std::function<int()> get;
     std::function<void(int)> set;
@@ -29,14 +29,14 @@ public:
     Setting(const QString& key, QString* field, const QString& defaultValue);
     Setting(const QString& key, NumberProperty property, int defaultValue);
 
-    /// A stored number outside becomes the default, or the one given.
+    /// A stored number outside the range becomes `otherwise`, else the default.
     Setting&& InRange(int min, int max, std::optional<int> otherwise = std::nullopt) &&;
     Setting&& Positive(std::optional<int> otherwise = std::nullopt) &&;
     /// Where a value comes from when the key is missing or its text empty.
     Setting&& Otherwise(Source source) &&;
     /// A value that the file holds already is never replaced.
     Setting&& WrittenIfMissing() &&;
-    /// The same, and what is written is the default, whatever the field holds.
+    /// Writes the default, whatever the field holds, and only when the file lacks the key.
     Setting&& WrittenAsDefault() &&;
     Setting&& NeverWritten() &&;
     /// A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed
@@ -49,8 +49,9 @@ public:
     void SetValue(const QVariant& value) const;
 
     void Read(const IniFile& file, const QString& section) const;
-    /// Where the file has the key already, only a value that is no longer the one given is written: the
-    /// file's own may be newer. An invalid one stands for none.
+    /// Writes the field's value. When the file has the key already, that is done only if the value is no
+    /// longer `before`, the one last read or written here: the file's own may be newer. An invalid `before`
+    /// differs from every value.
     void Write(IniFile& file, const QString& section, const QVariant& before = {}) const;
 
 private:
@@ -79,8 +80,8 @@ struct SettingsSection {
 };
 
 /// Every key of the program's own ini file and of Settings.ini, in the order in which they are written, bound
-/// to the records of this object. It must have its settings, and outlive the table.
+/// to the records of `info`. InitializeObject must have made these, and `info` must outlive the table.
 std::vector<SettingsSection> ApplicationSettings(const TNyInfo& info);
 std::vector<SettingsSection> SharedSettings(const TNyInfo& info);
-/// Those that hold secrets and folders of one user. They stand in the Settings.ini of Folders::personal().
+/// The settings that hold secrets and folders of one user. They are in the file of GetPersonalIniPath.
 std::vector<SettingsSection> PersonalSettings(const TNyInfo& info);

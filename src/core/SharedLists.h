@@ -8,7 +8,8 @@
 /// Settings files belong to several programs and users at once. Who changes one holds a SettingsTurn from
 /// reading to writing, and brings in only what was changed here.
 
-/// One after the other. Never hold two at a time; after some seconds the work goes on without.
+/// Lets one program at a time change settings files. Waits ten seconds at most, then the work goes on all the
+/// same. Never hold two.
 class SettingsTurn {
 public:
     SettingsTurn() { m_lock.lock(10'000); }
@@ -17,8 +18,8 @@ private:
     InstanceLock m_lock{Messages::settingsLock};
 };
 
-/// What was added, changed and removed here since `before`, done to the list as it is stored by now. Entries
-/// are the same when keyOf gives the same for both.
+/// `stored` with what was added, changed and removed in `mine` since `before`. Entries are the same when
+/// keyOf gives the same for both.
 template <class List, class KeyOf>
 List MergeChanges(const List& before, const List& mine, const List& stored, KeyOf keyOf) {
     if (stored == before) return mine;

@@ -32,7 +32,7 @@ protected:
     virtual void Initialize() {}
     /// Runs at program end, in the order in which the instances were made, while all of them still exist.
     virtual void Finalize() {}
-    /// Others may still need it while they finalise: the logger.
+    /// True for an object that others still need in their Finalize: the logger.
     virtual bool FinalizesLast() const { return false; }
 
 private:

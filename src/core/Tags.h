@@ -10,7 +10,7 @@ struct TTagArray {
     auto operator<=>(const TTagArray&) const = default;
 };
 
-/// The same pair as an object that a request carries along.
+/// A data element in the calls that read and write datasets.
 struct TTag {
     int Group = 0;
     int Element = 0;

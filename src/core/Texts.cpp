@@ -37,7 +37,7 @@ QString PlainLetters(const QString& text) {
                                                 {u'Æ', "AE"}, {u'Œ', "OE"}, {u'Þ', "TH"}};
     const bool isPlain =
         std::all_of(text.begin(), text.end(), [](QChar letter) { return letter.unicode() < 0x80; });
-    if (isPlain) {  // by far the most, and Qt takes its time
+    if (isPlain) {  // true of nearly all texts, and much quicker than the way below
         QString upper(text.size(), Qt::Uninitialized);
         std::transform(text.begin(), text.end(), upper.begin(), [](QChar letter) {
             return letter >= u'a' && letter <= u'z' ? QChar(letter.unicode() - u'a' + u'A') : letter;
@@ -47,7 +47,8 @@ QString PlainLetters(const QString& text) {
     QString letters;
     letters.reserve(text.size());
     for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
-        if (character.combiningClass() >= QChar::Combining_BelowLeftAttached) continue;  // no vowel of Thai
+        // Accents go; the vowels of Thai, which have lower classes, stay.
+        if (character.combiningClass() >= QChar::Combining_BelowLeftAttached) continue;
         const auto known = character.unicode() < 0x80 ? plain.cend() : plain.constFind(character);
         if (known == plain.cend())
             letters += character;

@@ -22,7 +22,7 @@ QString ReplaceInvalidFileNameChars(const QString& text);
 QString PlainLetters(const QString& text);
 void RemoveLineBreaks(QString& text);
 
-/// As the modules take texts; valid as long as `text`.
+/// The text as modules take it, valid as long as `text`.
 inline const char16_t* Utf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
 }
@@ -44,10 +44,11 @@ inline int IncAndGet(int& n) {
 int ValueInRangeOrDefault(int value, int min, int max, int defaultValue);
 /// "512 Bytes", "12 kB", "1.5 MB", "3 GB", with the decimal separator of the user's locale.
 QString FormatByteSize(qint64 size);
-/// Of at least one value.
+/// Needs at least one value.
 double MedianOf(std::vector<double> values);
 
-/// The text of a file: by its byte-order mark, without one UTF-8 when the bytes are valid, else Windows-1252.
+/// Decodes a file's text: as its byte-order mark says, else as UTF-8 when the bytes are valid, else as
+/// Windows-1252.
 QString DecodeFileText(const QByteArray& bytes);
 /// Windows-1252, in which older files and systems write; characters that it lacks become "?".
 QString DecodeAnsi(const QByteArray& bytes);

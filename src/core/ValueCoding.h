@@ -14,7 +14,7 @@ struct CodingKeys {
     quint16 ArchiveKey = 0;  ///< passwords of archives
     quint16 FileKey = 0;     ///< mail attachments
 
-    /// As they stand in the installation's file. Throws Error when it has none: nothing may then be stored.
+    /// The numbers of this installation. Throws Error when it has none, so that nothing is stored.
     static CodingKeys Installed();
 };
 

@@ -10,9 +10,9 @@ QThreadPool& Workers();
 /// For the parts of one piece of work, which waits for them all. A part waits for nobody.
 QThreadPool& PartWorkers();
 
-/// Waits until all work is done; questions to the user have no answer from now on. UI thread, at the end.
+/// Waits until all work is done. AskFromBackground gets no more answers meanwhile. UI thread, at the end.
 void EndWorkers();
 bool WorkersAreEnding();
 
-/// Any thread, while the application lives.
+/// Calls `function` in the UI thread, later. Any thread may ask for it while the application object exists.
 void PostToUiThread(std::function<void()> function);

@@ -32,7 +32,7 @@ void hideCommands(TStudyBrowserForm& browser) {
         browser.findChild<QWidget*>(button)->hide();
 }
 
-// Nothing is kept of what is made here.
+// The disc viewer stores nothing.
 void hideStoring(TViewerForm& viewer) {
     CommandTable& commands = *viewer.Commands();
     for (const char* menu : {"popupStore", "CreateSecondaryCaptureImage1", "TransPopup"}) {

@@ -5,16 +5,16 @@
 class TLogForm;
 class TStudyBrowserForm;
 
-/// What tells the viewer's two programs apart. Each of them is built with one of the files beside this.
+/// The differences between Tessaro and Pellam. Each is built with its own file of these functions.
 namespace Edition {
 
-/// First of all in main().
+/// Call in main() before any folder is used.
 void Begin();
 
-/// What a start asks of the program that runs already.
+/// The parameters that a second start hands to the running program.
 QStringList Parameters(const QStringList& given);
 
-/// Gives the browser the windows of the rooms beside it.
+/// Connects the browser with the windows of other rooms.
 void Furnish(TStudyBrowserForm& browser, TLogForm& log);
 
 /// What the browser shows when the program was started with nothing to open.

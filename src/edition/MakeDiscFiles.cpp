@@ -27,7 +27,7 @@ bool writeManual(const QString& page, const QString& target) {
 
 constexpr int width = 420, height = 96, ground = 0x26;
 
-// As an array of greys. The lines stand below each other, English first.
+// C++ code of a picture with these lines, English first, as an array of greys.
 QByteArray picture(const char* name, const QStringList& english, const QStringList& german) {
     QImage picture(width, height, QImage::Format_Grayscale8);
     picture.fill(ground);

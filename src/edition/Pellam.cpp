@@ -40,10 +40,12 @@ void Edition::Begin() {
         tellStarter(ViewerIsRunning);
         qunsetenv("PELLAM_SIGN");
     }
-    std::atexit([] { tellStarter(ViewerHasClearedUp); });  // after the folders, which are made later
+    // Runs after the folders are removed, as these are made later.
+    std::atexit([] { tellStarter(ViewerHasClearedUp); });
     Folders::useDiscEdition();
     if (qEnvironmentVariableIsSet(clearsUp)) std::exit(0);
-    // Qt keeps the last folders of its file dialogs, and the graphics driver what it has compiled.
+    // Qt stores the last folders of its file dialogs, and the graphics driver what it has compiled. Neither
+    // may stay on this computer.
     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, Folders::data());
     qputenv("MESA_SHADER_CACHE_DISABLE", "true");
     if (!qEnvironmentVariableIsSet("XDG_RUNTIME_DIR"))  // Qt would make one in the common folder

@@ -25,7 +25,8 @@ namespace {
 
 constexpr int stripWidth = 90, stripHeight = 4, stepMs = 60, longestMs = 120000;
 
-// Found at run time: without it the viewer says what is missing, not this program.
+// Loads libX11 at run time, so that this program starts without it, too. The viewer then says what is
+// missing.
 struct X11 {
     void* library = dlopen("libX11.so.6", RTLD_NOW);
     bool isComplete = library != nullptr;
@@ -136,8 +137,8 @@ private:
     int m_place = 0;
 };
 
-// Until the viewer has a window or has ended; returns its last news. A viewer that does not come to run
-// misses a library of this computer, and nobody else would say so.
+// Shows the sign until the viewer has a window or has ended, and returns the last news. A viewer that does
+// not even start lacks a library of this computer; only this program can say so.
 char showSign(int viewer) {
     char news = 0;
     Sign sign;
@@ -155,8 +156,8 @@ char showSign(int viewer) {
     return news;
 }
 
-// A viewer that was killed has left its folder, with pictures of the patient. Another one knows it, and what
-// others use.
+// A killed viewer has left its folder with the patient's images. Another viewer process removes it, since it
+// knows which folders are still in use.
 void clearUp(int viewer, char news, const char* program) {
     while (read(viewer, &news, 1) == 1) {
     }
@@ -165,8 +166,8 @@ void clearUp(int viewer, char news, const char* program) {
     execl(program, program, nullptr);
 }
 
-// Into the computer's memory, from where the viewer takes them. By itself it would go back and forth between
-// its libraries, and a CD drive needs longer to find a place than to read 200 KB.
+// Reads the viewer's files into the computer's memory, one after the other. The viewer itself would go back
+// and forth between its libraries, and a CD drive needs longer to find a place than to read 200 KB.
 void readInOrder(const char* folder) {
     char path[PATH_MAX + NAME_MAX], name[NAME_MAX];
     std::snprintf(path, sizeof path, "%s/ReadFirst.txt", folder);

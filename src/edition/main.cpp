@@ -24,7 +24,8 @@ int fail(const QString& reason) {
     return 1;
 }
 
-// Before the program has a window of its own. Whoever started it from a menu sees no terminal.
+// Reports a failure before the program has a window, also to people who started it from a menu and see no
+// terminal.
 int failBeforeStart(int argc, char** argv, const QString& reason) {
     fail(reason);
     if (!qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) return 1;
@@ -34,7 +35,8 @@ int failBeforeStart(int argc, char** argv, const QString& reason) {
     return 1;
 }
 
-// Relay hands a call over where no other user reads it.
+// The parameters of the command line, or those of Relay. Relay puts them into the environment, where no other
+// user can read them.
 QStringList parametersOf(const QCoreApplication& application) {
     QStringList parameters = application.arguments().mid(1);
     if (const QString call = qEnvironmentVariable(Messages::callVariable); !call.isEmpty())
@@ -43,7 +45,7 @@ QStringList parametersOf(const QCoreApplication& application) {
     return parameters;
 }
 
-// Needs neither a window nor a display.
+// Hands the command line to the running viewer. Needs neither a window nor a display.
 int callRunningViewer(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     TRemoteCall::ActivateRunningInstance(TConfig::GetInstance()->GetInfo()->GetApplicationIniPath());
@@ -67,7 +69,8 @@ int runViewer(int argc, char** argv) {
             window = &browser;
         });
         if (program.Begin(parameters)) {
-            // Not before: the start ends with an empty list, and a quick disc would have been read by then.
+            // Only now, since the start ends with an empty list: studies that were read before would be gone
+            // from it.
             if (parameters.isEmpty()) Edition::ShowOwnStudies(*window);
             status = QApplication::exec();
             program.End();
@@ -93,7 +96,8 @@ int main(int argc, char** argv) {
     QString error;
     if (!Installation::prepare(&error)) return failBeforeStart(argc, argv, error);
     InstanceLock lock(Messages::viewerLock);
-    // One that ends has no window any more, but perhaps pages to print. One that starts has none yet.
+    // Waits for a viewer that has the lock but no window: it is ending and may still print pages, or it is
+    // just starting.
     constexpr int pauseMs = 200, attempts = 600;
     for (int i = 0; i < attempts && !lock.lock(i > 0 ? pauseMs : 0) && lock.errorString().isEmpty(); ++i)
         if (Mailbox::find(Messages::studyBrowser)) break;

@@ -27,7 +27,7 @@ AVCodecID codecOf(AviWriter::Compressor compressor) {
     }
 }
 
-// What each encoder takes, and Qt's format with the same bytes.
+// The pixels that an encoder takes, and Qt's format with the same bytes.
 struct PixelForm {
     AVPixelFormat format;
     QImage::Format image;
@@ -115,7 +115,7 @@ AviWriter::AviWriter(const QString& fileName, const Options& options)
     s.frame->width = s.encoder->width;
     s.frame->height = s.encoder->height;
     check(av_frame_get_buffer(s.frame, 0), "Frame");
-    // Players expect plain pictures in AVI files from the last line to the first.
+    // Players expect uncompressed pictures in AVI files from the last line to the first.
     if (options.compressor == Uncompressed) av_opt_set(s.file->priv_data, "flipped_raw_rgb", "1", 0);
     check(avio_open(&s.file->pb, name.constData(), AVIO_FLAG_WRITE), qPrintable(fileName));
     check(avformat_write_header(s.file, nullptr), qPrintable(fileName));

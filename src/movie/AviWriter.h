@@ -4,19 +4,19 @@
 #include <QString>
 #include <memory>
 
-/// Writes an AVI file, frame by frame. It gets its name when it is complete; a file of that name stays until
-/// then, and when anything fails. Operations throw Error. One thread at a time.
+/// Writes an AVI file, frame by frame. An older file of that name is replaced when the new one is complete,
+/// and stays when anything fails. Operations throw Error. One thread at a time.
 class AviWriter {
 public:
     enum Compressor { Uncompressed, Cinepak, Video1 };
 
     /// Whether this program writes movies at all.
     static bool CanWrite();
-    /// Whether this computer's libraries can compress so.
+    /// Whether this computer's libraries have this compressor.
     static bool IsAvailable(Compressor compressor);
 
     struct Options {
-        QSize size;  ///< sides that 4 divides
+        QSize size;  ///< width and height are multiples of 4
         int frameTimeMs = 1000;
         Compressor compressor = Uncompressed;
         bool grey = false;
@@ -26,7 +26,7 @@ public:
     AviWriter(const AviWriter&) = delete;
     AviWriter& operator=(const AviWriter&) = delete;
 
-    /// Brought to the size of the video.
+    /// Adds a frame, scaled to the size of the video.
     void Add(const QImage& frame);
     void Finish();
 

@@ -19,7 +19,7 @@ public:
         QByteArray content;
     };
 
-    /// Null for what is no document or asks for a password.
+    /// Null when the content is no PDF document or needs a password.
     static std::shared_ptr<const PdfFile> Open(const QByteArray& content);
     /// Whether everybody can read the document, with all its pages. Any thread.
     static State Check(const QByteArray& content);
@@ -31,9 +31,10 @@ public:
     virtual int PageCount() const = 0;
     /// In points; empty for a page that cannot be read.
     virtual QSizeF PageSize(int page) const = 0;
-    /// Turned clockwise by quarters; `part` in pixels of the whole page, empty for all of it.
+    /// Draws a page, turned clockwise by `quarters`. `part` is in pixels of the complete turned page; empty
+    /// draws all of it.
     virtual QImage Draw(int page, double dpi, const QRect& part = {}, int quarters = 0) const = 0;
-    /// What is written in a part of the page, in points.
+    /// The text in a part of the page. `part` is in points.
     virtual QString TextIn(int page, const QRectF& part) const = 0;
     virtual QList<Attachment> Attachments() const = 0;
     /// "Author", "Title" and so on; dates as "CreationDate".

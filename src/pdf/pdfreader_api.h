@@ -5,7 +5,7 @@
 /// The border of the module pdfreader. Only PdfFile calls it.
 extern "C" {
 
-/// The caller's own; null as for PdfFile::Open.
+/// The caller deletes the document. Null as for PdfFile::Open.
 PdfFile* OpenPdf(const QByteArray& content);
 PdfFile::State CheckPdf(const QByteArray& content);
 

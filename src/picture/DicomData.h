@@ -58,7 +58,7 @@ struct DICOMdata {
     QString PatientOrient, PatientPos, ViewPosition;
     QString ImagePosPat, ImageOrientPat, FrameOfRefUID, SliceLocation, SliceThickness;
 
-    /// What stays visible, in columns and rows as the elements count them: from 1, the edges included.
+    /// The shutters: what stays visible, in columns and rows counted from 1, the edges included.
     QString ShutterShape;  ///< may hold "RECTANGULAR", "CIRCULAR" and "POLYGONAL"
     QRect ShutterRect;     ///< edges as given: left, top, right and bottom in the order of QRect::setCoords
     QPoint ShutterCircleCenter;
@@ -71,8 +71,8 @@ struct DICOMdata {
 
     bool IsStructuredReport = false, IsEncapsulatedPDF = false;
 
-    /// A pixel's value can be measured and windowed. False for colours, also for those of a palette, whose
-    /// values are places in a table. A colour scheme of the view does not count.
+    /// Whether a pixel's value can be measured and windowed. False for colours, also for those of a palette,
+    /// whose values are places in a table. A colour scheme of the view does not count.
     bool HasGreyValues() const {
         return SamplesPerPixel == 1 && PhotometricInterpretation != QLatin1String("PALETTE COLOR");
     }

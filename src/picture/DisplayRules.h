@@ -8,10 +8,9 @@
 
 class TprivatePRContainer;
 
-/// How the reader's view shows images, for pictures of images that stand in no view: prints, movies, exports,
-/// discs, mails. A copy, made in the UI thread (ViewDisplay::Rules) and used in any; whatever is
-/// done with it never comes back to the views. A fresh one gives images the display that they have by
-/// themselves.
+/// How the reader's view shows images, for pictures of images that are in no view: prints, movies, exports,
+/// discs, mails. It is a copy, made in the UI thread (ViewDisplay::Rules) and used in any; changes to it
+/// never reach the views. A new object gives images their default display.
 struct DisplayRules {
     /// The view that the rules come from: its texts, switches, tiles, size and zoom.
     ViewState like;
@@ -20,9 +19,9 @@ struct DisplayRules {
     QList<ViewMarks::Mark> marks;                       ///< measurements of all images
 };
 
-/// As the view would show this image. Reads the file; any thread. Without a picture the state's image tells
-/// why.
+/// The state in which the view would show this image. Reads the file; any thread. Without a picture the
+/// state's image tells why.
 ViewState StateOfFile(const FrameKey& key, const DisplayRules& rules);
-/// The same for a page: as many images as `rules.like` has tiles, from `first` (counted from 0) on; tiles
-/// beyond the last image stay empty. Without tiles that one image.
+/// The state of a page: as many images as `rules.like` has tiles, from `first` (counted from 0) on; tiles
+/// beyond the last image stay empty. Without tiles the image `first` alone.
 ViewState StateOfPage(const QList<FrameKey>& images, int first, const DisplayRules& rules);

@@ -133,7 +133,7 @@ void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes
         state.angle = turn->angle;
     }
     state.filters = RecordedFilters(presentation, image);
-    // A window counts what it was set on: the image's VOI table may be in use now when it was not then.
+    // A window set on modality values would be wrong behind the image's VOI table, which may be in use now.
     const auto recorded = presentation.GetWindow(image);
     if (recorded && recorded->of == PRWindow::ModalityValues) state.grey.voiTable = nullptr;
     const auto window = [&](const std::optional<PRWindow>& w) {

@@ -16,14 +16,13 @@ struct DisplayMemory {
     bool forceFit = true;     ///< an image without a recorded zoom is fitted also after one at 100 %
     bool forImage = false;    ///< changes are recorded for single images, not for the series
     QString series;           ///< of the image before
-    QSize picture;            ///< of the image before, turned
+    QSize picture;            ///< size of the image before, after its turn
     TPatientMixInfo patient;  ///< whose study was opened
 };
 
-/// The state in which an image takes the place of the one before, whose switches, texts and size stay.
-/// `picture` is the image after its recorded filters. `recorded` is the working state of its series; null:
-/// none. With an empty size
-/// (`before.client`) nothing is placed: the recorded area is kept for whoever paints it.
+/// The state that shows an image after the one before, with the same switches, texts and size. `picture` is
+/// the image after its recorded filters. `recorded` is the working state of its series; null: none. Without a
+/// size (`before.client`) the picture is not placed: the state keeps the recorded area until it is painted.
 ViewState NextState(const ViewState& before, const LoadedImagePtr& image, const PixelFramePtr& picture,
                     const TdcmPRObj* recorded, DisplayMemory& memory);
 
@@ -37,16 +36,15 @@ void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut);
 /// The strengths that a state records for the image, within their limits.
 FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image);
 
-/// Takes colour scheme, turn and filter strengths from a state of this system; the window goes into the
-/// wishes.
+/// Takes colour scheme, turn and filters from a state of this system, and puts the window into the wishes.
 void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes);
 
 /// Replaces the whole grey scale of the image by that of another maker's state, and turns the picture as it
 /// says.
 void ApplyForeign(ViewState& state, const TdcmPRObj& presentation);
 
-/// The geometry for a view or picture of this size, with zoom and position as the state has them. A state of
-/// a view of another size is enlarged or made smaller, the middle stays.
+/// The geometry for a view or picture of this size, with zoom and position as the state has them. For a view
+/// of another size the picture is scaled about its middle.
 ViewGeometry GeometryOf(const ViewState& state, QSize client);
 
 /// One pixel for each pixel of the stored frame, turned as the state says.

@@ -18,13 +18,13 @@ QRectF turnedPart(const PRArea& area, const ViewGeometry& geometry) {
         .normalized();
 }
 
-// A part that begins before the picture and ends behind it, or says nothing.
+// Whether the part reaches from edge to edge, or has no end.
 bool isWhole(const QRectF& part, QSize picture) {
     return part.left() <= 0 && part.top() <= 0 && (part.right() >= picture.width() || part.right() < 1) &&
            (part.bottom() >= picture.height() || part.bottom() < 1);
 }
 
-// The part of the view that shows the middle of the area.
+// The position of the picture at which the middle of the part is in the middle of the view.
 QPointF around(const QRectF& part, double zoom, QSize client) {
     return QPointF(client.width() / 2, client.height() / 2) - part.center() * zoom;
 }

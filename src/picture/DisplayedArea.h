@@ -25,14 +25,14 @@ QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client);
 /// What a presentation state records of the placement that the geometry shows.
 PRArea AreaOf(const ViewGeometry& geometry, bool fit);
 
-/// What else decides about a recorded area.
+/// What else decides where PlaceArea puts a picture.
 struct AreaContext {
     QSize previousPicture;  ///< size of the picture that was placed last, empty at first
     bool forImage = false;  ///< recorded for single images, not for the series
-    bool forceFit = true;   ///< also at 100 %, when nothing is recorded
+    bool forceFit = true;   ///< without a recorded area, fit also after an image at 100 %
 };
 
-/// Turns a recorded area, or none, back into a placement. `present` is that of the image before; the geometry
-/// tells size and turn of the picture.
+/// Turns a recorded area, or none, back into a placement. `present` is the placement of the image before; the
+/// geometry tells size and turn of the picture.
 Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present,
                     const ViewGeometry& geometry, const AreaContext& context);

@@ -100,8 +100,8 @@ void readCount(const TdcmHdrObj& header, TTagArray tag, int& field, int value = 
     if (const auto n = number(header, tag, value); n && std::abs(*n) < 1e9) field = int(std::nearbyint(*n));
 }
 
-// In milliseconds, where no single time holds for all frames: the mean of a Frame Time Vector, whose first
-// value belongs to no step, else what the device recommends (Cine Rate, Recommended Display Frame Rate).
+// The time of a frame in milliseconds when the header has no single one: the mean of a Frame Time Vector,
+// whose first value belongs to no step, else by Cine Rate or Recommended Display Frame Rate.
 int meanFrameTime(const TdcmHdrObj& header) {
     const QStringList times = header.ReadTagValue({0x0018, 0x1065}).split('\\');
     double sum = 0;
@@ -239,8 +239,9 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
 
     readPlane(header, frame, record);
     ReadShutters(header, record);
-    // Most codes of animals are no letters of people. For the others it is said behind both axes, unless the
-    // device describes its animals as people: A, P, H and F alone are no codes of animals.
+    // ViewGeometry knows animals by codes that people do not have. "QUADRUPED" behind both axes tells it
+    // about the others, unless the device describes animals as people: A, P, H and F alone are no codes of
+    // animals.
     static const QRegularExpression ofPeople("[HF]|(?<!P)A|P(?![ALR])");
     if (header.ReadTagValue({0x0010, 0x2210}) == QLatin1String("QUADRUPED") &&
         !record.PatientOrient.isEmpty() && !record.PatientOrient.contains(ofPeople))

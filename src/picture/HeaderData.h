@@ -8,10 +8,10 @@ class TdcmHdrObj;
 /// or no numbers keep what the caller set. Only reads the header: any thread.
 void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record);
 
-/// Takes the shutters of an image or presentation state into the record, in place of all that it had.
+/// Replaces the record's shutters by those of an image or presentation state.
 void ReadShutters(const TdcmHdrObj& header, DICOMdata& record);
 
-/// Pixel Spacing, unless Imager Pixel Spacing says the same: then the length is one at the detector.
+/// Pixel Spacing, unless it is missing or equals Imager Pixel Spacing: lengths are then at the detector.
 TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
 
 /// A spacing as the header has it: between rows first.

@@ -18,9 +18,8 @@ public:
     virtual ~Layer() = default;
 
     /// The painter counts device pixels from the view's upper left corner, whatever the scaling of the
-    /// screen. `exposed` is the part that will be seen. Called in any thread, for one picture at a time; a
-    /// layer may keep what it has prepared for the next call, as long as it asks the state whether it still
-    /// holds.
+    /// screen. `exposed` is the part that will be seen. Called in any thread, for one picture at a time. A
+    /// layer may keep what it has prepared for the next call, if it then compares it with the state.
     virtual void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                        const QRect& exposed) = 0;
 

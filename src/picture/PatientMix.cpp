@@ -4,8 +4,8 @@
 
 namespace {
 
-// Emergencies without a name of their own: where no birth date tells them apart, their numbers do. Newborn
-// twins have the same birth date.
+// Whether their IDs tell two patients apart: emergencies, which share a name and have no birth date, and
+// newborn twins, which share the birth date.
 bool haveOtherNumbers(const TPatientMixInfo& reference, const DICOMdata& image) {
     const auto isKnown = [](const QString& id) { return !id.isEmpty() && id != DICOMdata().PatientID; };
     const QString id = reference.PatientID.trimmed(), shown = image.PatientID.trimmed();
@@ -20,8 +20,7 @@ TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image) 
     reference.PatientDiffers = false;
     if (reference.StudyInstanceUID.isEmpty()) return reference;
     const QString shown = ComparableName(image.PatientName);
-    // Images of another patient can bear the study's UID. What one of them leaves out makes no difference
-    // there.
+    // Images of another patient can have the study's UID, too. A missing value is no difference here.
     if (image.SUID == reference.StudyInstanceUID) {
         const auto differ = [](const QString& a, const QString& b) {
             return !a.isEmpty() && !b.isEmpty() && a != b;

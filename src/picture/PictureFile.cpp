@@ -13,7 +13,7 @@ namespace {
 
 constexpr int jpegQuality = 90;  // lines and texts stay readable
 
-// The name under which Qt knows the form; null for endings that are none of ours.
+// Qt's name for the format of this ending; null for endings that are not supported.
 const char* formatOf(const QString& extension) {
     static constexpr std::pair<const char*, const char*> formats[] = {
         {".JPG", "jpeg"}, {".JPEG", "jpeg"}, {".BMP", "bmp"}, {".TIF", "tiff"}, {".TIFF", "tiff"}};
@@ -22,7 +22,7 @@ const char* formatOf(const QString& extension) {
     return nullptr;
 }
 
-// Grey pictures with a byte for each pixel: a quarter of the work, and a third of the file. Others stay as
+// Gives grey pictures one byte for each pixel: a quarter of the work, and a third of the file. Others stay as
 // they are.
 QImage withoutColour(const QImage& picture) {
     if (picture.format() != QImage::Format_RGB32) return picture;
@@ -56,7 +56,7 @@ void SavePicture(const QImage& picture, const QString& fileName) {
     if (!format)
         throw Error("File extension (" + extension.toUpper() + ") is not a supported export format.");
     if (picture.isNull()) throw Error(fileName + " was not written: there is no picture");
-    // In memory first: the writers of pictures do not notice a full disc.
+    // Written into memory first, since Qt's writers of pictures do not notice a full disc.
     const QImage written = withoutColour(picture);
     QBuffer content;
     content.buffer().reserve(written.sizeInBytes() + 4096);

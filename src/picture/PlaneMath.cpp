@@ -13,7 +13,7 @@ std::optional<Vec3> normalOf(const ViewGeometry& plane) {
     return (*right - *corner).cross(*below - *corner).normalized();
 }
 
-// Between two planes with these normals, 0 to 90.
+// The angle between two planes with these normals, 0 to 90.
 double degreesBetween(const Vec3& a, const Vec3& b) {
     return std::acos(std::min(std::abs(a.dot(b)), 1.0)) * 180 / std::numbers::pi;
 }

@@ -9,12 +9,11 @@
 
 /// Where the planes of two images lie to each other.
 
-/// False for planes that stand at right angles to each other, within five degrees, and for images without a
-/// plane.
+/// True unless the planes are at right angles, within five degrees, or an image has no plane.
 bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b);
 
-/// How far the pixel under the target's pointer lies from the plane of the source, in mm; -1 when there is
-/// none. The first column and row count as none.
+/// How far the pixel under the target's pointer lies from the plane of the source, in mm. -1 without a pixel
+/// or plane, and in the first column and row.
 double CalculateDistance(const DICOMdata& source, const DICOMdata& target);
 
 /// Signed distance of the target's middle from the plane of the source: 0 and not parallel for planes at

@@ -17,7 +17,7 @@ Q_DECLARE_OPERATORS_FOR_FLAGS(ViewLayers)
 /// A file as it appears when it is opened: with its default display, or as a presentation state of any maker
 /// says. Reads the file; any thread. Without a readable image the state is empty.
 ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation = nullptr);
-/// The same for an image that has been read already.
+/// The state of an image that has been read already.
 ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
                        const TdcmPRObj* presentation = nullptr);
 
@@ -27,6 +27,6 @@ ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
 /// (Grayscale8): convert it before you paint colours on it.
 QImage RenderView(const ViewState& state, QSize size, ViewLayers layers = ViewLayer::All);
 
-/// The whole picture for people: every stored pixel is in it, and a circle in the patient is one here.
+/// The complete picture for people: it has every stored pixel, and shows a circle in the patient as a circle.
 /// Without tiles.
 QImage RenderWhole(const ViewState& state, ViewLayers layers = ViewLayer::All);

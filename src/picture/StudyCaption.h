@@ -2,10 +2,10 @@
 
 #include "database/StudyInfo.h"
 
-/// "Lindqvist, Maren, 03/11/1968": there are others of the same name.
+/// "Lindqvist, Maren, 03/11/1968": the date tells patients of the same name apart.
 QString NameAndBirthDate(const TStudyInfo& study);
 
-/// "CT\SR", without what readers have stored, which is no kind of image.
+/// "CT\SR", without the presentation states that readers have stored.
 QString ImageModalities(const TStudyInfo& study);
 
 /// "Lindqvist, Maren, 03/11/1968: MR (Lumbar spine) from 14/05/2025": what tabs, menus and printed pages say

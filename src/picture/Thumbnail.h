@@ -11,7 +11,7 @@
 /// a worker. Null when the image cannot be shown.
 QImage Thumbnail(const FrameKey& key);
 
-/// The two halves of it, for whoever has read the image already: what is kept, null when that is none; and
-/// the picture made from the image, as the file says, without anything a reader has changed in a view.
+/// The two steps of Thumbnail, for callers that have read the image already. The first is null when none is
+/// kept. The second makes and keeps one, without anything that a reader has changed in a view.
 QImage KeptThumbnail(const FrameKey& key);
 QImage MakeThumbnail(const FrameKey& key, const LoadedImagePtr& image);

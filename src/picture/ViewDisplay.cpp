@@ -47,7 +47,7 @@ void ViewDisplay::Show(const LoadedImagePtr& image, const PixelFramePtr& filtere
         m_state.grey = {};
         m_state.filters = {};
         m_memory.series.clear();
-        m_memory.windows.series.clear();  // the change to its window goes with the series
+        m_memory.windows.series.clear();  // forgets the change to the series' window, too
     }
     refreshZoom();
 }
@@ -62,7 +62,7 @@ DisplayMemory ViewDisplay::memoryWithWishes() const {
     return memory;
 }
 
-// What is recorded or measured on an image that no state refers to would not be stored.
+// Makes the state refer to the image: what is recorded or measured on others is not stored.
 TdcmPRObj* ViewDisplay::presentationFor(const LoadedImage& image) {
     if (!m_settings.PresState || !image.header || image.data.SerInstUID.isEmpty()) return nullptr;
     TdcmPRObj* presentation = m_settings.PresState->AddPS(image.data.SerInstUID);
@@ -166,7 +166,7 @@ void ViewDisplay::SetWindow(double width, double center) {
     memory.last = {width, center};
     PRWindow window{center, width, m_state.grey.function,
                     m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues};
-    if (m_memory.forImage) {  // what is set for one image is nothing to the next one
+    if (m_memory.forImage) {  // the next image does not take over what is set for one
         m_settings.FUseLastWindowValues = false;
     } else {
         m_settings.FAutoContrast = false;

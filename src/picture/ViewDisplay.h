@@ -14,9 +14,9 @@ struct ViewSettings;
 /// How one picture is shown: grey scale, turn, zoom, filters, and what stands above it. It is no widget: each
 /// TdView has one, and a picture that is being prepared without any view can have one of its own. UI thread.
 ///
-/// What the user changes takes effect at once, is recorded in the presentation state of the image's series
-/// when the settings name a container of them, and is told by Changed. With parts, the tiles of a view, it
-/// holds for all of them; turns and filters are for the active one.
+/// Changes take effect at once and are reported by Changed. Window, colours, turn, zoom and filters are
+/// recorded in the presentation state of the image's series when the settings name a container of states.
+/// With parts, the tiles of a view, changes are for all of them; turns and filters are for the active one.
 ///
 /// Points are pixels of the area whose size SetClient gives.
 class ViewDisplay : public QObject {
@@ -30,16 +30,16 @@ public:
     const ViewState& State() const { return m_state; }
     const ViewGeometry& Geometry() const { return m_geometry; }
     bool HasImage() const { return m_state.image && m_state.image->frame; }
-    /// The image takes the place of the one before, with all that is recorded for it. `filtered` is its
-    /// picture after the filters that RecordedFor tells; null: as it was read. Without an image nothing is
-    /// shown, and the series before is forgotten. No signal: who calls it knows.
+    /// Shows an image in place of the one before, with all that is recorded for it. `filtered` is its picture
+    /// after the filters that RecordedFor tells; null: as it was read. Without an image nothing is shown, and
+    /// the series before is forgotten. Emits no signal.
     void Show(const LoadedImagePtr& image, const PixelFramePtr& filtered = nullptr);
     /// The filters that belong to an image, whether it is shown or not yet.
     FilterStrengths RecordedFor(const LoadedImage& image);
     void SetClient(QSize size);
     /// The pixel under the pointer; -1, -1 outside the image.
     void SetPointed(QPoint pixel);
-    /// For pictures of other images that look like this one, in any thread.
+    /// The rules by which other images get the look of this one, in any thread.
     DisplayRules Rules() const;
     /// @}
 
@@ -55,11 +55,11 @@ public:
     double WindowWidth() const { return m_state.grey.width; }
     double WindowCenter() const { return m_state.grey.center; }
     void SetWindow(double width, double center);
-    /// While the mouse is down: repeats the mapping only and records nothing.
+    /// Sets the window while the mouse is down. Only repeats the mapping to greys, and records nothing.
     void DragWindow(double width, double center);
     void ResetWindowValues();
-    /// What the reader has chosen here for the series shown. Given to an empty display, it holds when that
-    /// shows the series again.
+    /// The windows that the reader has chosen here for the series shown. An empty display to which they are
+    /// given uses them when it shows the series again.
     const WindowMemory& Windows() const { return m_memory.windows; }
     void SetWindows(const WindowMemory& windows) { m_memory.windows = windows; }
     void SetUseVoiLut(bool use);
@@ -86,13 +86,13 @@ public:
     void SetFitInZoom(bool fit);
     void SetCenterImage(bool center);
     void AdjustImageToZoomPct(int percent);  ///< about the middle
-    /// For steps of the wheel, of this picture alone: recorded when no further step follows.
+    /// Zooms this picture alone by a step of the wheel. Recorded when no further step follows.
     void StepZoom(int percent, QPointF about);
     /// For tools: the picture's point under `about` stays there. Nothing is recorded before
     /// StorePRDisplayedArea.
     void ZoomTo(double percent, QPointF about);
     void MoveTo(QPointF position);
-    /// For a change that is taken back: nothing is recorded.
+    /// Zoom and position, for taking a change back. Setting them records nothing.
     Placement GetPlacement() const { return {m_state.fitInZoom, m_state.zoomPct, m_state.position}; }
     void SetPlacement(const Placement& placement);
     void StorePRDisplayedArea();
@@ -125,7 +125,7 @@ public:
 
     /// @name Presentation state
     /// @{
-    /// That of the shown image's series; null without a container or image, which owns it.
+    /// The state of the shown image's series, which the container owns. Null without a container or image.
     TdcmPRObj* PR() const;
     int Scope() const { return m_memory.forImage ? 1 : 0; }
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
@@ -135,14 +135,14 @@ public:
     /// from it.
     QImage GetOriginalBitmap() const;
     /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
-    /// other displays keep theirs; showing the image anew takes it away.
+    /// other displays do not change; showing the image again removes the text.
     void BurnAnnotationIntoBuffer(const QString& text, int x, int y, int size);
 
 signals:
     void Changed();
     void Filtered();                ///< the same image has another picture; Changed follows
     void Recorded(int updateType);  ///< 1 displayed area, 6 filter
-    void SeriesChanged();           ///< recorded for the series: whoever else shows it loads anew
+    void SeriesChanged();           ///< recorded for the series: other views of it load again
 
 private:
     ViewDisplay* activePart() const;  ///< null without one

@@ -52,11 +52,11 @@ constexpr Direction directionsOfAnimals[] = {
     {"LE", "RT"}, {"RT", "LE"}, {"CR", "CD"}, {"CD", "CR"}, {"PR", "DI"}, {"DI", "PR"}, {"PA", "D"},
     {"PL", "D"},  {"R", "CD"},  {"D", "V"},   {"V", "D"},   {"M", "L"},   {"L", "M"}};
 
-// What the codes of one axis face.
+// The codes at the other end of an axis: "RP" for "LA".
 QString opposite(const QString& codes, const QString& otherAxis, bool isAnimal) {
     const std::span<const Direction> directions =
         isAnimal ? std::span<const Direction>(directionsOfAnimals) : directionsOfPeople;
-    // The back of a paw faces its palm or its sole: nobody can tell.
+    // Opposite the back of a paw is its palm or its sole: the codes do not tell which.
     const bool isLimb = isAnimal && (otherAxis.contains("PR") || otherAxis.contains("DI"));
     QString result;
     for (QStringView rest = codes; !rest.isEmpty();) {

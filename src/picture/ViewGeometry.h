@@ -34,7 +34,7 @@ public:
     QPointF imageFromTurned(QPointF point) const;
     QPointF screenFromImage(QPointF point) const;
     QPointF imageFromScreen(QPointF point) const;
-    /// The same map for painters and for resampling.
+    /// screenFromImage as a matrix, for painters and for resampling.
     QTransform imageToScreen() const;
 
     /// The image pixel under a screen pixel; nothing outside the image.
@@ -60,8 +60,8 @@ public:
     /// Where the whole picture stands on the screen.
     QRect pictureRect() const;
 
-    /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation goes
-    /// before the image's own orientation when it is not empty.
+    /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation
+    /// replaces the image's own orientation when it is not empty.
     std::pair<QString, QString> edgeLetters(const QString& patientOrientation) const;
 
 private:

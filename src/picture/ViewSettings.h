@@ -20,7 +20,7 @@ struct ViewSettings {
     SelectedImages* FSelectedImages = nullptr;
     TdcmCacheList* CacheList = nullptr;
 
-    /// Window of the next image.
+    /// Which window the next image gets.
     bool FAutoContrast = false;         ///< calculated from its pixels
     bool FUseLastWindowValues = false;  ///< the one shown last
     bool DynWindow = true;              ///< its own, with the user's change to this series

@@ -48,7 +48,7 @@ struct GreyScale {
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable;  ///< in place of slope and intercept
     std::shared_ptr<const ValueTable> voiTable;       ///< null when not in use
-    /// Behind the window, from the state of another maker; null when there is none.
+    /// The table behind the window, from the state of another maker; null when there is none.
     std::shared_ptr<const ValueTable> presentationTable;
     double width = -1, center = 0;  ///< a width of 0 or below is no window
     QString function;               ///< VOI LUT Function
@@ -92,7 +92,7 @@ public:
     TPatientMixInfo patientMix;
     std::shared_ptr<const ViewMarks> marks;  ///< measurements, scout lines, cursor: ViewMarks.h
 
-    /// Of a state made from a file: the part to show, placed when it is rendered.
+    /// The part to show of a state made from a file. It is placed when the state is rendered.
     std::optional<PRArea> area;
 
     int rows = 0, columns = 0;     ///< grid of tiles, 0 x 0 when there is none

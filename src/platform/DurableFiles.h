@@ -2,8 +2,8 @@
 
 #include <QString>
 
-/// Files that survive a power cut. What flush reports as done is on the disc: first a file's content, and
-/// after the file got its final name, the folder that lists it. Safe in any thread.
+/// Files that survive a power cut. Flush a file's content first, then give the file its final name, then
+/// flush the folder that lists it. Safe in any thread.
 class DurableFiles {
 public:
     /// Waits until the content of a file or the entries of a folder are on the disc.
@@ -20,7 +20,7 @@ public:
     static bool rename(const QString& from, const QString& to);
     /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.
     static bool makeFolder(const QString& path);
-    /// Makes a file of this size that has its space on the disc, whatever is written elsewhere, or lets it
-    /// grow. When there is no room, it is as it was.
+    /// Makes a file of at least this size, or enlarges it, and reserves the space on the disc, so that other
+    /// files cannot take it. False when there is no room; the file is then as it was.
     static bool allocate(const QString& path, qint64 size);
 };

@@ -42,7 +42,7 @@ QString ofUser(QStandardPaths::StandardLocation location, const char* nameInRoot
     return folder(QStandardPaths::writableLocation(location) + '/' + Folders::productName());
 }
 
-// Whether a folder that belongs to this user alone stands there and takes files: a home can be missing,
+// Whether the path is, or becomes, a folder of this user alone that takes files: a home can be missing,
 // closed or full.
 bool isUsable(const QString& path) {
     constexpr int enough = 1 << 20;
@@ -57,7 +57,7 @@ bool isUsable(const QString& path) {
     return file.open() && file.write(QByteArray(enough, 0)) == enough && file.flush();
 }
 
-// What the disc edition writes on a computer that is not its user's.
+// The folder for all that the disc edition writes: it is a guest on this computer and leaves nothing behind.
 class GuestFolder {
 public:
     GuestFolder() {
@@ -94,7 +94,7 @@ private:
     OwnedFolder m_data;
 };
 
-// Set while this process is that edition.
+// Set while this process is the disc edition.
 std::unique_ptr<GuestFolder>& guest() {
     static std::unique_ptr<GuestFolder> folder;
     return folder;
@@ -179,7 +179,8 @@ QString Folders::lastServerConfiguration() {
 QString Folders::database() {
     return data() + "Tessaro_Database/";
 }
-// Also a second start from a disc finds the first, whose data folder is its own.
+// In the disc edition it is beside the data folder, which each start makes anew, so that a second start finds
+// the first.
 QString Folders::run() {
     return (guest() ? guest()->place() : data()) + "Run/";
 }

@@ -8,7 +8,8 @@
 /// Needs no application object, and may be called from any thread.
 class Folders {
 public:
-    /// The name that folders, locks and captions carry: as the module "vendor" gives it, else "Tessaro".
+    /// The name in folders, locks and captions: the one that the module "vendor" gives, else "Tessaro", in
+    /// the disc edition "Pellam".
     static QString productName();
 
     /// Makes this program the edition that runs from a disc: it takes the disc viewer's name, and its data
@@ -32,7 +33,7 @@ public:
     static QString logs();
     static QString siteDiscFiles();
     static QString server();  ///< the storage server's configuration, for all who read or write it
-    /// What the server could read last of its configuration, for the day when server.xml is damaged.
+    /// The last server configuration that could be read: programs use it while server.xml is damaged.
     static QString lastServerConfiguration();
     static QString database();
     static QString run();

@@ -15,7 +15,7 @@ namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
 constexpr size_t maxWaiting = 256;
-// Who comes with a whole request gets his turn before the newest could push him out.
+// So few at once that a connection with a complete request is handed over before newer ones push it out.
 constexpr size_t maxAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
@@ -71,7 +71,7 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 for (size_t n = 0; entries[i + 1].revents && n < maxAtOnce && acceptFrom(m_listening[i]);)
                     ++n;
         }
-        // Last: a request that has lain here while the caller was busy is given out, however late.
+        // Closed last, so that a request that arrived while the caller was busy is handed over, however late.
         closeExpired();
         if (Clock::now() >= end) return {};
     }

@@ -19,8 +19,8 @@ public:
         int listening;  ///< the listening socket on which it arrived
     };
 
-    /// The whole size of the message that begins with these bytes on a connection of this listening socket,
-    /// nothing when it is none to wait for.
+    /// The size of the whole message that begins with the bytes `header` on a connection of the socket
+    /// `listening`. Nothing when they begin no valid message: the connection is then closed.
     using MessageSize = std::function<std::optional<size_t>(int listening, const uint8_t* header)>;
 
     /// The listening sockets stay with the caller.
@@ -42,7 +42,7 @@ private:
     };
     enum class State { Incomplete, Complete, Useless };
 
-    /// False when there was none, or no room for it.
+    /// False when no connection was there, or no room for it.
     bool acceptFrom(int listening);
     void closeOldest();
     void closeExpired();

@@ -50,8 +50,8 @@ bool canListen(int port) {
     return free;
 }
 
-// Keeps the port from installations that are prepared at the same moment, before any server listens. The
-// name ends with this process: by then its server has the port.
+// Reserves the port against installations that are prepared at the same moment, before any server listens.
+// The reservation is a socket name that ends with this process: by then its server has the port.
 bool reserve(int port) {
     const QByteArray name = "Tessaro-port-" + QByteArray::number(port);
     sockaddr_un address = {};
@@ -110,7 +110,7 @@ bool copyDefaults() {
     return copyOnce(firstTexts(), Folders::data() + "custom.ini");
 }
 
-// By the configuration program, which comes by here itself: the variable tells it.
+// Steward converts the file. It calls prepare(), too, which returns at once when it finds this variable.
 bool convertOlderConfiguration(const QString& older) {
     QProcess steward;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -190,7 +190,8 @@ bool Installation::prepare(QString* error) {
     if (!setup.lock(longestWaitMs))
         return refuse(QStringLiteral("The data folder %1 is not ready: %2").arg(data, setup.errorString()));
 
-    // A disc or share that is away leaves an empty folder or a link behind. Nothing at all: it was deleted.
+    // A missing disc or share leaves an empty folder or a link behind. When there is nothing at all, the
+    // folder was deleted, and a new one may take its place.
     if (const QFileInfo box(QDir::cleanPath(Folders::database())); !box.exists() && !box.isSymLink())
         StorageFolders::forget(box.filePath());
     for (const QString& folder :

@@ -19,7 +19,8 @@ public:
     /// The text of a server.xml for this port, with every folder of this installation.
     static QByteArray serverConfiguration(int port);
 
-    /// The port for a new server: the standard one, or the next that can be opened. Each call gives another
-    /// one, also in other processes, as long as this process lives. 0 when there is none.
+    /// A port for a new server: the standard one, or else the first free one from 11112 on. It stays reserved
+    /// as long as this process lives, so each call returns another one, in other processes, too. 0 when there
+    /// is none.
     static int choosePort();
 };

@@ -11,8 +11,8 @@ public:
     InstanceLock(const InstanceLock&) = delete;
     InstanceLock& operator=(const InstanceLock&) = delete;
 
-    /// False when somebody else holds it, or when errorString() tells why the lock's file cannot be made.
-    /// Waits up to `timeoutMs` for the holder; -1 waits without limit.
+    /// Waits up to `timeoutMs` for the holder; -1 waits without limit. False when somebody else still holds
+    /// the lock, or when its file cannot be made: errorString() then says why.
     bool lock(int timeoutMs = 0);
     void unlock();
     bool isLocked() const { return m_file >= 0; }

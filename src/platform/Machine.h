@@ -11,8 +11,8 @@ public:
     /// Memory that programs can still get without swapping, in MiB; 0 when the system does not tell.
     static quint64 availableMemoryMB();
 
-    /// Some megabytes that are freed stay with each thread: for programs that need buffers of the same size
-    /// again and again, and would spend much time on asking for them.
+    /// Lets the program keep some megabytes that it has freed. For programs that need buffers of the same
+    /// size again and again, and would spend much time on asking the system for them.
     static void keepFreedMemory();
     /// Gives back what this program has freed and still holds: after work that took very much.
     static void returnFreeMemory();

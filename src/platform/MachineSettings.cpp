@@ -19,7 +19,7 @@ QString entry(const QString& key, const QString& name) {
 const QString MachineSettings::productKey = QStringLiteral("SOFTWARE\\Veltmark\\Tessaro");
 
 QString MachineSettings::value(const QString& key, const QString& name) {
-    // There each program starts its neighbours, whatever a file says.
+    // In an installation for all users each program starts its neighbours, whatever a settings file says.
     if (Folders::isMachineWide() && key == productKey && name == "ApplicationPath")
         return Folders::program() + "Tessaro";
     const QString stored = QSettings(file(), QSettings::IniFormat).value(entry(key, name)).toString();

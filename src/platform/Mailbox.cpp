@@ -64,7 +64,7 @@ QList<Entry> entries(const QString& pattern) {
     const QStringList names =
         QDir(Folders::run()).entryList({pattern + ".mail"}, QDir::System | QDir::Files, QDir::Name);
     for (const QString& name : names) {
-        // A colleague can put a socket there under any name.
+        // Another user can make a socket here under any name, so the name's user must be the file's owner.
         if (QFileInfo(Folders::run() + name).ownerId() != name.section('.', -3, -3).toUInt()) continue;
         found.append({Folders::run() + name, name.section('.', -2, -2).toUInt(nullptr, 16)});
     }
@@ -206,7 +206,8 @@ void Mailbox::read(QLocalSocket* socket) {
     socket->read(Frame::size);
     frame.message.bytes = socket->read(qint64(frame.length));
 
-    // The handler may open a window, and the sender give up meanwhile: nothing of the socket may be at work.
+    // Called later, outside the socket's own signal: the handler may open a window, and the sender may give
+    // up and delete the socket meanwhile.
     const auto handle = [handler = m_handler, frame, sender = QPointer(socket)] {
         const qint64 answer = handler(frame.message);
         if (!sender) return;

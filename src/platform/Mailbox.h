@@ -16,7 +16,7 @@ struct MailMessage {
     qint64 second = 0;
     QByteArray bytes = {};
 
-    /// A text as the message's bytes (UTF-16, its length in units as first integer), and back.
+    /// A message with a text: `bytes` is the text in UTF-16, `first` its length in units. text() reads it.
     static MailMessage withText(quint32 number, const QString& text, qint64 second = 0);
     QString text() const;
 };

@@ -60,7 +60,7 @@ public:
     /// False when another living program serves the name; what a crashed one left behind is replaced.
     bool listen();
     void close();
-    /// Takes a client that has connected while its event is still to come.
+    /// Accepts a client that is already connected, without waiting for the event loop.
     void takeWaiting();
     QString errorString() const { return m_error; }
 

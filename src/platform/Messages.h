@@ -33,7 +33,7 @@ inline constexpr quint32 scanDone = 1736;
 inline constexpr quint32 dictate = 1825;
 inline constexpr quint32 bringToFront = 1999;  ///< answered with 1 by a visible window, else 0
 
-// Relay starts the viewer with a call in this variable of the environment, its words divided by the sign.
+// Relay starts the viewer with a call in this environment variable; callSeparator divides its words.
 inline constexpr char callVariable[] = "TESSARO_CALL";
 inline constexpr QChar callSeparator{0x1F};
 
@@ -48,7 +48,7 @@ inline constexpr int statusPipeSize = 520;
 inline constexpr char viewerLock[] = "Tessaro";     ///< one for each user: the running viewer
 inline constexpr char setupLock[] = "Setup";        ///< while an installation is prepared
 inline constexpr char settingsLock[] = "Settings";  ///< while a settings file is changed
-// Held by Steward, which then decides whether the server runs.
+// Held by Steward. Meanwhile no other program starts the server.
 inline constexpr char stewardLock[] = "ADMINTOOL-4E8065EF-4AF6-402d-8B1D-4C6F73A20A1D";
 
 }  // namespace Messages

@@ -48,8 +48,8 @@ struct flock wholeFile() {
     return region;
 }
 
-// An administrator starts it for all users: as their account, with no other right than the one to the
-// standard port.
+// Makes the service run under the service account when an administrator starts it for all users. Its only
+// additional right is to open the standard port.
 void giveToServiceAccount(QProcess& process) {
     const QString account = ServiceManager::account;
     process.setArguments({"--reuid=" + account, "--regid=" + account, "--init-groups",

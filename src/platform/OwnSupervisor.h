@@ -3,10 +3,9 @@
 #include "platform/ServiceHost.h"
 #include "platform/ServiceManager.h"
 
-/// Services without systemd. Each has three files in the run folder: what it is (.service), what it last
-/// reported
-/// (.status), and one that it keeps locked while it lives (.alive), so that a crashed service reads as
-/// stopped.
+/// Runs services without systemd. Each has three files in the run folder: its description (.service), its
+/// last report (.status), and one that it keeps locked while it lives (.alive), so that a crashed service
+/// counts as stopped.
 class OwnSupervisor : public ServiceManager::Backend {
 public:
     using Error = ServiceManager::Error;
@@ -18,7 +17,7 @@ public:
     Error requestStop(const QString& name) override;
 };
 
-/// The side of a service that OwnSupervisor has started.
+/// Used within a service that OwnSupervisor has started.
 class SupervisedHost : public ServiceHost {
 public:
     /// Null when the service runs already.

@@ -42,7 +42,7 @@ bool OwnedFolder::make(const QString& prefix) {
             return false;
         }
         bool canLock = false;
-        // Another process that clears up can have met the folder before its lock.
+        // Fails when another process that clears up has found the folder before it was locked.
         m_handle = lockFolder(path, &canLock);
         if (m_handle >= 0) m_path = path + '/';
     }

@@ -2,9 +2,9 @@
 
 #include <QString>
 
-/// A folder that belongs to this process while the object lives, and is told from one that a killed process
-/// has left behind, whatever its age. For work that is moved to its place when it is complete, and for data
-/// that nobody needs afterwards.
+/// A folder that belongs to this process while the object lives. A lock tells it from folders that killed
+/// processes have left behind. For work that is moved to its place when it is complete, and for data that
+/// nobody needs afterwards.
 class OwnedFolder {
 public:
     OwnedFolder() = default;
@@ -18,7 +18,7 @@ public:
     bool make(const QString& prefix);
     /// Ends with "/"; empty when there is none.
     const QString& path() const { return m_path; }
-    /// The folder stays, or has been moved away.
+    /// Call when the folder shall stay, or has been moved away.
     void giveAway();
 
     /// Removes the folders that processes made with this prefix and left when they were killed. Where the

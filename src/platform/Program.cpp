@@ -18,7 +18,7 @@ constexpr int pauseMs = 50;
 
 bool isRunning(qint64 process) {
     if (kill(pid_t(process), 0) != 0) return false;
-    // A dead child that nobody has asked for still answers; its state says so.
+    // A child that has ended still answers until its parent has asked for its result. Its state is "Z" then.
     QFile status(QStringLiteral("/proc/%1/stat").arg(process));
     if (!status.open(QFile::ReadOnly)) return false;
     const QByteArray text = status.readAll();
@@ -67,7 +67,7 @@ bool Program::startAlone(QProcess& process, qint64* number) {
     process.setStandardInputFile(QProcess::nullDevice());
     process.setStandardOutputFile(QProcess::nullDevice());
     process.setStandardErrorFile(QProcess::nullDevice());
-    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries open sockets without the mark
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries open sockets without this flag
     return process.startDetached(number);
 }
 

@@ -34,8 +34,8 @@ const std::optional<Account>& serviceAccount() {
     return account;
 }
 
-// Works on what it has opened, whatever the name means by then. A group that this user does not belong to is
-// refused; then the folder above has set it, or nobody can.
+// Sets the group and mode of an entry through an open descriptor, so that a link put there meanwhile changes
+// nothing. When the group cannot be set, since this user is no member, the group gets no access.
 void give(const QString& path, mode_t mode) {
     const bool isShared = Folders::isMachineWide();
     const int entry =
@@ -67,7 +67,7 @@ bool Rights::makePersonalFolder(const QString& folder) {
     if (mkdir(name.constData(), S_IRWXU) != 0 && errno == ENOENT && makePersonalFolder(above))
         mkdir(name.constData(), S_IRWXU);
     chmod(name.constData(), S_IRWXU);
-    // What an earlier version made on the way there it gave to all users.
+    // An earlier version gave the folders above to the group of all users.
     if (above.startsWith(QDir::homePath() + '/') && serviceAccount() &&
         QFileInfo(above).groupId() == serviceAccount()->group)
         makePersonalFolder(above);
@@ -91,7 +91,8 @@ int Rights::openLock(const QString& file) {
 bool Rights::leaveRoot() {
     if (geteuid() != 0 || !Folders::isMachineWide()) return true;
     if (!serviceAccount()) return false;
-    // Each answers what was before; asked again with a number that does not exist, it tells what is.
+    // setfsuid returns the former user. Called with a number that does not exist, it changes nothing and
+    // returns the present one.
     setfsgid(serviceAccount()->group);
     setfsuid(serviceAccount()->user);
     return uid_t(setfsuid(uid_t(-1))) == serviceAccount()->user;

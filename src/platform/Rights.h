@@ -4,18 +4,19 @@
 
 class QLocalSocket;
 
-/// Whose the suite's files are, and who may open them. In an installation for one user that is he alone; in
-/// one for all users of a machine their group, whose data folder root does not trust either: what stands
-/// there, any of them has written.
+/// Decides who owns the suite's files and who may open them: in an installation for one user he alone; in one
+/// for all users of a machine their group. Root does not trust that group's data folder, since any member can
+/// have written what is in it.
 class Rights {
 public:
-    /// Makes a folder for patients' images, and those above it that are missing, with access for the user, or
-    /// machine-wide for the group. False when it is not there then.
+    /// Makes a folder for patients' images, and missing ones above it, with access for the user, or
+    /// machine-wide for the group. False when the folder does not exist afterwards.
     static bool makeFolder(const QString& folder);
-    /// Makes one that is this user's alone in every installation, and those above it that are missing; closes
-    /// one that is there. False when it is not there then.
+    /// Makes a folder for this user alone in every installation, and missing ones above it. Closes an
+    /// existing one to others. False when the folder does not exist afterwards.
     static bool makePersonalFolder(const QString& folder);
-    /// What makeFolder gives, for a file that this program has made there. Files of others stay as they are.
+    /// Gives a file that this program has made the same access as makeFolder gives a folder. Files of others
+    /// stay as they are.
     static void closeFile(const QString& file);
 
     /// Opens a file that stands for a lock, and makes it when it is missing. -1 with errno when it cannot be.
@@ -25,7 +26,7 @@ public:
     /// started the program in a machine-wide installation: no link in the data folder leads root out of it.
     /// Programs that it starts are root's again. False when that cannot be done.
     static bool leaveRoot();
-    /// Root's files again, as long as it lives: for what belongs to the system, and for nothing else.
+    /// Opens files as root again while the object lives. Only for files that belong to the system.
     class AsRoot {
     public:
         AsRoot();

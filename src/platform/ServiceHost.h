@@ -4,11 +4,10 @@
 
 #include "platform/ServiceStatus.h"
 
-/// The service's own side: a program that a service manager has started tells it how it is getting on.
+/// Used within a service: reports its state to the service manager that has started it.
 class ServiceHost {
 public:
-    /// The environment variable by which a manager tells a program that it is started as a service, and as
-    /// which.
+    /// The environment variable in which a manager gives a program its name as a service.
     static constexpr char marker[] = "TESSARO_SERVICE";
 
     /// Null when the program was not started by a service manager. Can succeed once in a process.

@@ -13,7 +13,7 @@ struct ServiceDescription {
     QString displayName;
     QString description;
     QString program;           ///< absolute path, started without arguments
-    QStringList folders = {};  ///< on what discs it works: it waits for them
+    QStringList folders = {};  ///< it works in them, and starts when their discs are there
 };
 
 /// Services of the operating system: programs that run without a user. Under systemd they are units, of the
@@ -52,7 +52,7 @@ public:
     ServiceManager();
     explicit ServiceManager(std::unique_ptr<Backend> backend);
 
-    /// One that exists is renewed, which is the error Exists all the same.
+    /// Creates a service. An existing one is updated, and the result is then false with the error Exists.
     bool create(const ServiceDescription& service) { return succeeded(m_backend->create(service)); }
     bool remove(const QString& name) { return succeeded(m_backend->remove(name)); }
     std::optional<ServiceStatus> query(const QString& name);

@@ -18,8 +18,8 @@ namespace {
 
 constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
-// An administrator moves the images to a larger disc. It is read from the link that was looked at, which
-// nobody can change.
+// Follows root's link to a folder, by which an administrator moves the images to a larger disc. The target is
+// read from the opened link, which nobody can exchange meanwhile.
 int openWhereRootLeads(int folder, const QByteArray& name) {
     const int link = openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
     struct stat entry = {};
@@ -65,7 +65,8 @@ bool SharedFolder::open(QFile& file, QIODevice::OpenMode mode) {
 
 SavedFile::~SavedFile() {
     if (m_folder < 0) return;
-    // What was begun is removed by way of the folder. On a disc of the network it would stay, for each try.
+    // The unfinished file is removed while its folder is still open. On a network disc each failed attempt
+    // would leave one.
     if (isOpen()) {
         cancelWriting();
         QSaveFile::commit();
@@ -78,7 +79,8 @@ bool SavedFile::fail() {
     return false;
 }
 
-// QSaveFile looks where a link leads. Nobody can have put one where a name is new.
+// QSaveFile would follow a link under the file's name. So it writes under a new random name, where there is
+// none, and commit() renames.
 bool SavedFile::open(OpenMode mode) {
     const QFileInfo target(fileName());
     if (!SharedFolder::holds(fileName())) return QSaveFile::open(mode);

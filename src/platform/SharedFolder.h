@@ -5,22 +5,22 @@
 #include <QFile>
 #include <QSaveFile>
 
-/// The data folder that all users of a machine write. Any of them can put a link there, to the start script
-/// of another one's shell, and wait until that one's programs write through it. So below this folder no link
-/// is followed but root's to a folder. Elsewhere, and in an installation for one user, people link as they
-/// like.
+/// The data folder, when all users of a machine write in it. Any of them can put a link there that leads to
+/// another user's start script, and wait until that user's programs write through it. So below this folder
+/// only root's links to folders are followed. Elsewhere, and in an installation for one user, all links are.
 class SharedFolder {
 public:
-    /// Whether the path lies below it; never in an installation for one user.
+    /// Whether the path is below the shared data folder; always false in an installation for one user.
     static bool holds(const QString& path);
-    /// open(2), anywhere. In there neither the file nor a folder on its way may be a user's link.
+    /// open(2) for any path. Below the shared folder it fails when the file or a folder above it is a user's
+    /// link.
     static int open(const QString& path, int flags, mode_t mode = 0);
-    /// The same for a file that is written in place: Append or ReadWrite.
+    /// Opens a file that is written in place, with the same protection. `mode` is Append or ReadWrite.
     static bool open(QFile& file, QIODevice::OpenMode mode);
 };
 
-/// QSaveFile for everything that may lie in there: in place of a link it puts a file, which the group can
-/// write.
+/// QSaveFile for files that may be in the shared folder. There it replaces a link by a file, which the group
+/// can write.
 class SavedFile : public QSaveFile {
 public:
     explicit SavedFile(const QString& path) : QSaveFile(path) {}
@@ -32,6 +32,6 @@ public:
 private:
     bool fail();
 
-    int m_folder = -1;  ///< where it goes, when that is in there
+    int m_folder = -1;  ///< the file's folder, when it is below the shared one
     QByteArray m_name;
 };

@@ -10,7 +10,7 @@ public:
     /// New memory, all zero, in place of an older one of that name. Null when the machine does not have so
     /// much, with the reason in `error`.
     static std::unique_ptr<SharedMemory> create(const QString& name, qint64 size, QString* error = nullptr);
-    /// What a program that ended by force has left.
+    /// Removes memory that a killed program has left.
     static void remove(const QString& name);
 
     ~SharedMemory();

@@ -27,7 +27,7 @@ struct flock byteOf(const QString& name, short type) {
 
 constexpr int pauseMs = 20, mostMs = 10'000;
 
-// False when others are in the way. Where there are no locks, nobody is.
+// False when another program's lock is in the way. True where the file system has no locks.
 bool set(int file, struct flock region) {
     return fcntl(file, F_OFD_SETLK, &region) == 0 || (errno != EAGAIN && errno != EACCES);
 }

@@ -12,13 +12,14 @@ public:
     SharedNames(const SharedNames&) = delete;
     SharedNames& operator=(const SharedNames&) = delete;
 
-    /// Once for each name; the caller counts. Waits some seconds for another program that has claimed it.
+    /// Marks a name as used. Uses are not counted: one Release ends them all. Waits up to ten seconds for
+    /// another program that has claimed the name.
     void Use(const QString& name);
-    /// For whoever does away with the thing: false when others use it, and none begins to until Use or
-    /// Release.
+    /// Call before the thing is deleted. False when others use it. After true nobody can begin to use it
+    /// until this object calls Use or Release.
     bool Claim(const QString& name);
     void Release(const QString& name);
-    /// Not by this object.
+    /// Whether others than this object use or claim the name.
     bool IsUsedByOthers(const QString& name) const;
 
 private:

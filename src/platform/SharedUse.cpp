@@ -13,7 +13,7 @@ namespace {
 
 constexpr int pauseMs = 20;
 
-// Of the open file, not of the process: it does not end when another descriptor is closed.
+// A lock of the open file, not of the process, so it does not end when another descriptor is closed.
 bool lock(int file, short type) {
     struct flock region = {};
     region.l_type = type;

@@ -12,9 +12,9 @@ public:
     SharedUse(const SharedUse&) = delete;
     SharedUse& operator=(const SharedUse&) = delete;
 
-    /// Waits up to `timeoutMs` for one who is alone with it.
+    /// Takes a share. Waits up to `timeoutMs` while another program is alone with it; false when it still is.
     bool Share(int timeoutMs);
-    /// False while anybody has a share.
+    /// False while another program has a share or is alone.
     bool BeAlone();
 
 private:

@@ -11,9 +11,9 @@ public:
     static void endAll(int socket);
     static void close(int socket);
 
-    /// For a process on its way out: the same for each of its TCP connections, those that are still being
-    /// opened too; listening sockets stay. A thread may be just about to connect, so repeat it until all of
-    /// them have ended.
+    /// endAll for each TCP connection of this process, also those that are still being opened, when the
+    /// process is about to end. Listening sockets stay. A thread may be just about to connect, so repeat the
+    /// call until all threads have ended.
     static void endAllConnections();
 
     /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of

@@ -8,18 +8,19 @@
 /// Where a noted folder lacks that file nobody may create or write anything.
 namespace StorageFolders {
 
-/// Before anything is made or written there, by every program. Any thread.
+/// Whether the folder's disc or share is missing. Every program asks before it makes or writes anything
+/// there. Any thread.
 bool isMissing(const QString& folder);
-/// What to tell people then.
+/// The text for the user when a folder is missing.
 QString missingText(const QString& folder);
 
-/// For a folder that is in use from now on. False when it cannot be written.
+/// Marks and notes a folder that is used from now on. False when it cannot be written.
 bool mark(const QString& folder);
 /// Whether the hidden file is there: for a folder that this process has marked, and quicker than isMissing.
 bool isMarked(const QString& folder);
-/// The next program may begin anew there.
+/// Removes a folder from the notes, so that the next program may begin with an empty one.
 void forget(const QString& folder);
-/// All that are noted, the latest last.
+/// The noted folders, the latest last.
 QStringList noted();
 
 }  // namespace StorageFolders

@@ -102,7 +102,7 @@ bool SystemdServices::systemctl(const QStringList& arguments, QByteArray* output
     return isDone;
 }
 
-// Else a user's services begin with his first session and end with the last one.
+// Lets the user's services run from the computer's start on. Otherwise they run only while he is logged in.
 void SystemdServices::startWithComputer() const {
     QProcess process;
     if (!run(process, "loginctl", {"enable-linger"}))
@@ -157,7 +157,7 @@ ServiceManager::Error SystemdServices::start(const QString& name) {
 }
 
 ServiceManager::Error SystemdServices::requestStop(const QString& name) {
-    // Whoever asks for the stop watches it too.
+    // Does not wait: ServiceManager::stop watches the service.
     return systemctl({"--no-block", "stop", name + ".service"}) ? ServiceManager::NoError
                                                                 : ServiceManager::AccessDenied;
 }

@@ -29,7 +29,7 @@ private:
     const QString m_unitFolder;
 };
 
-/// The side of a service that systemd has started.
+/// Used within a service that systemd has started.
 class SystemdHost : public ServiceHost {
 public:
     bool report(const ServiceStatus& status) override;

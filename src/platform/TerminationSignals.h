@@ -5,15 +5,15 @@
 
 #include "platform/WakeEvent.h"
 
-/// What asks a program without windows to end (Ctrl+C, Ctrl+Break, a closed terminal, the service manager) as
-/// a call in an ordinary thread, free to do anything.
+/// For programs without windows: turns the signals that ask the program to end (Ctrl+C, a closed terminal,
+/// the service manager) into calls in an ordinary thread, where everything is allowed.
 class TerminationSignals {
 public:
-    /// First of all in main, before any thread exists: from then on they no longer end the program by
+    /// Call first in main, before any thread exists. From then on the signals no longer end the program by
     /// themselves.
     static void block();
 
-    /// Calls the handler for each of them while the object lives.
+    /// Calls the handler for each signal while the object lives.
     explicit TerminationSignals(std::function<void()> handler);
     ~TerminationSignals();
     TerminationSignals(const TerminationSignals&) = delete;

@@ -21,11 +21,11 @@ constexpr int noLimit = -1;
 /// The steps, for whoever looks for a fault: QT_LOGGING_RULES="perrin.debug=true"
 Q_LOGGING_CATEGORY(trace, "perrin", QtWarningMsg)
 
-/// What the calls have in common: one for the process.
+/// What all calls share: one object for the process.
 class Perrin {
 public:
     static Perrin& Instance() {
-        static Perrin& only = *new Perrin;  // a call may outlive the program's end
+        static Perrin& only = *new Perrin;  // a call may still run when the program ends
         return only;
     }
 
@@ -61,8 +61,8 @@ bool isThisComputer(const QString& host) {
     return host == "127.0.0.1" || host == "." || host.compare("localhost", Qt::CaseInsensitive) == 0;
 }
 
-/// "\\host\pipe\NAME" as a name below the folder of the pipes: those of other computers stand in a folder of
-/// their own, where the administrator forwards them. Empty when it is no such name.
+/// Where "\\host\pipe\NAME" lies in this computer's folder of pipes. Each other computer has a folder of its
+/// own there, whose pipes the administrator forwards to it. Empty for any other text.
 QString localName(const QString& pipe) {
     static const QRegularExpression form(R"(^\\\\([^\\]+)\\pipe\\([^\\]+)$)",
                                          QRegularExpression::CaseInsensitiveOption);
@@ -79,7 +79,7 @@ int reasonFor(const QString& name) {
     return socket.exists() && !socket.isWritable() ? pipeAccessDenied : pipeNotFound;
 }
 
-/// The robot's end of the pipe for one message of this size, or null and the reason.
+/// Connects to the robot's pipe for one message of this size. Null after a failure, with its `error`.
 std::unique_ptr<MessagePipe> openPipe(const QString& address, int messageSize, int* error) {
     qCDebug(trace, "Establish connection to %s", qUtf8Printable(address));
     const QString name = localName(Perrin::Instance().PipeName(address));

@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-/// The border of the module Perrin, which hands disc projects to the disc-publishing robot. Its service
-/// listens on a pipe of its computer. Narrow texts are UTF-8.
+/// The border of the module Perrin, which hands disc projects to the disc-publishing robot. The robot's
+/// service listens on a pipe of its computer. Narrow texts are UTF-8.
 ///
-/// A busy service is waited for without limit: a worker thread should make the calls.
+/// The calls wait for a busy service without a limit, so make them in a worker thread.
 
-/// What RobotBurn answers.
+/// What RobotBurn returns.
 enum RobotResult : std::int32_t {
     robotSent = 1,
     robotNoLogonServer = 3,
@@ -17,14 +17,14 @@ enum RobotResult : std::int32_t {
 
 extern "C" {
 
-/// 1 when the service on this computer can be reached. It sees a connection without a message.
+/// 1 when the service at this address can be reached. The service sees a connection without a message.
 std::int32_t CheckConnection(const char* ipAddress);
 
 /// Tells the service where the next project lies; it finds the folder under the same path.
 std::int32_t RobotBurn(const char* ipAddress, const char16_t* projectFolder);
 
-/// Where Perrin.log gets the reason of a failure, with advice. The file's name is put right behind the text.
-/// Without this call there is no log.
+/// Sets the directory of Perrin.log, which gets the reason of each failure, with advice. It ends with a
+/// slash, since the file's name is put right behind it. Without this call there is no log.
 void SetLogFileDirectory(const char16_t* directory);
 
 /// The pipe's name, with "%s" in the place of the address; at first "\\%s\pipe\RobotPipe".

@@ -73,7 +73,7 @@ public:
 
 Peer Peer::from(const char16_t* callingAE, const char16_t* calledAE, const char16_t* host,
                 std::uint16_t port) {
-    // A station without a title calls with blanks; DCMTK refuses to send none at all.
+    // A station without a title calls with a blank, since DCMTK refuses an empty title.
     const std::string calling = trimmed(fromCaller(callingAE));
     return {calling.empty() ? " " : calling, trimmed(fromCaller(calledAE)), trimmed(fromCaller(host)), port};
 }

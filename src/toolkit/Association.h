@@ -23,7 +23,7 @@ struct Peer {
                      std::uint16_t port);
 };
 
-/// One association as its requestor. Every failure is told to the request, in words for people; the
+/// One association as its requestor. Every failure is reported to the request, in words for people; the
 /// association is then of no further use. Waiting can be cancelled and has a limit between two answers.
 class Association {
 public:
@@ -49,17 +49,17 @@ public:
         E_TransferSyntax transferSyntax;
     };
     std::vector<Accepted> accepted(const std::string& abstractSyntax) const;
-    /// The first of them; 0, which nothing can be sent on, when there is none.
+    /// The first accepted context of a SOP class; 0, on which nothing can be sent, when there is none.
     T_ASC_PresentationContextID contextFor(const std::string& abstractSyntax) const;
 
     DIC_US nextMessageId();
     bool send(T_ASC_PresentationContextID context, T_DIMSE_Message& message, DcmDataset* dataset);
 
-    /// Waits for the next answer, at most so many seconds. A cancelled request first calls onCancel, once,
-    /// and then gives the peer 5 seconds.
+    /// Waits for the next answer, at most `seconds`. After a cancellation it calls onCancel once and then
+    /// gives the peer 5 seconds.
     bool receive(T_DIMSE_Message& answer, int seconds,
                  const std::function<void(T_ASC_Association*)>& onCancel = {});
-    /// What the peer said of the status of its last answer, in its own words; mostly nothing.
+    /// The peer's own words on the status of its last answer; mostly empty.
     const std::string& comment() const { return m_comment; }
     /// The dataset that follows an answer.
     std::unique_ptr<DcmDataset> receiveDataset();
@@ -73,12 +73,12 @@ private:
 
     Request& m_request;
     std::string m_comment;
-    bool m_isOpening = false;   ///< a request that is cancelled now just ends
+    bool m_isOpening = false;   ///< cancelling now ends the connection at once
     bool m_isAborting = false;  ///< the peer's end of the connection is not waited for
     GuardedTransportLayer m_transport;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;
-    std::optional<std::chrono::steady_clock::time_point> m_cancelEnd;  ///< how long a cancelled request waits
+    std::optional<std::chrono::steady_clock::time_point> m_cancelEnd;  ///< when a cancelled request gives up
 };
 
 /// Why an association came to nothing, in a few words.

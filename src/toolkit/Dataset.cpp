@@ -65,7 +65,7 @@ void Dataset::Free() {
 
 const char16_t* Dataset::DumpDataset(int flags) {
     run([&]() -> OFCondition {
-        // The dump quotes bytes of any character set; in UTF-8 they can be told to the caller.
+        // The dump quotes texts byte by byte, so they are brought into UTF-8 for the caller.
         Dataset copy;
         if (m_file)
             copy.m_file = std::make_unique<DcmFileFormat>(*m_file);
@@ -98,7 +98,7 @@ bool Dataset::ChooseRepresentation(int xfer, int quality, void*, bool) {
     return run([&]() -> OFCondition {
         const E_TransferSyntax wanted = SyntaxOfNumber(xfer);
         if (!m_file || DcmXfer(wanted).getXfer() == EXS_Unknown) return EC_IllegalParameter;
-        // Nothing to do for objects without pixels, either.
+        // True also for objects without pixels, which have nothing to convert.
         if (dataset()->canWriteXfer(wanted)) return EC_Normal;
         Codecs::ConversionOptions options;
         options.jpegQuality = std::clamp(quality, 1, 100);
@@ -142,7 +142,7 @@ bool Dataset::SaveFile(const char16_t* fileName, int xfer, int encodingType, int
             return failure(fromCaller(m_errorText.c_str()).c_str());
         const std::string path = fromCaller(fileName);
         OFCondition result = EC_Normal;
-        // The new file takes the place of the one that long values would still be read from.
+        // The new file replaces the one from which long values would still be read.
         if (readsFrom(path)) result = m_file->loadAllDataIntoMemory();
         SaveOptions options;
         options.encodingType = encodingOf(encodingType);

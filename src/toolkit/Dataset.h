@@ -142,7 +142,7 @@ private:
 
     DcmItem& holderOf(std::uint16_t group);
     void adopt(std::unique_ptr<DcmDataset> content);
-    /// The dataset, or an error for an object that stands for an item of another.
+    /// Null for an item of another object.
     DcmDataset* dataset() { return m_file ? m_file->getDataset() : nullptr; }
     OFCondition put(const DcmTag& tag, const std::string& bytes, bool replaceOld);
     OFCondition readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8_t[]>& buffer, std::uint32_t& size,
@@ -153,12 +153,12 @@ private:
     DcmItem* m_root;
     bool m_isLent = false;
     E_TransferSyntax m_originalXfer = EXS_Unknown;
-    std::string m_loadedPath;  ///< where long values may still lie
+    std::string m_loadedPath;  ///< the file that long values may still be read from
     std::u16string m_errorText, m_text;
     std::string m_bytes;
 
     DcmFileCache m_fileCache;
-    std::optional<std::vector<std::uint32_t>> m_frameStarts;  ///< searched for once: findFrames
+    std::optional<std::vector<std::uint32_t>> m_frameStarts;  ///< what findFrames has found
     std::uint32_t m_nextFrame = 0,
-                  m_nextFragment = 0;  ///< spares the search for the frame behind the last one
+                  m_nextFragment = 0;  ///< where the frame behind the last one begins
 };

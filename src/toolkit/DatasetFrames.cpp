@@ -34,8 +34,8 @@ bool beginsStream(const std::array<Uint8, 4>& bytes) {
     return isJpeg || bytes == std::array<Uint8, 4>{0xFF, 0x4F, 0xFF, 0x51};
 }
 
-// The fragments in which frames begin, when there are more of them than frames and no offset table tells.
-// Else empty: DCMTK finds them.
+// The fragments in which frames begin. Empty when there is an offset table or one fragment for each frame:
+// DCMTK then finds the frames itself.
 std::vector<std::uint32_t> findFrames(DcmPixelData& pixels, std::uint32_t frames, DcmFileCache* cache) {
     E_TransferSyntax syntax = EXS_Unknown;
     const DcmRepresentationParameter* parameter = nullptr;
@@ -70,7 +70,7 @@ OFCondition Dataset::readFrame(std::uint32_t frameNo, std::unique_ptr<std::uint8
     if (frameNo >= layout->frames) return failure("The image has no such frame");
 
     const bool isPlain = pixels->hasRepresentation(EXS_LittleEndianExplicit);
-    // Two pixels share their colour. DCMTK takes three bytes for each pixel, and refuses the frame.
+    // Two pixels share their colour. DCMTK expects three bytes for each pixel and would refuse the frame.
     const bool isSubsampled =
         isPlain && header.photometricInterpretation == "YBR_FULL_422" && layout->samplesPerPixel == 3;
     const bool isOneBit = isPlain && layout->bitsAllocated == 1;

@@ -1,5 +1,5 @@
-// Texts, through the suite's own character sets. That of DCMTK lacks Japanese on Debian, and fails at
-// umlauts in files that name no set.
+// Texts, converted by the suite's own character sets. DCMTK's conversion lacks Japanese on Debian, and fails
+// at umlauts in files that name no set.
 #include <vector>
 
 #include "toolkit/Dataset.h"
@@ -176,7 +176,7 @@ bool Dataset::PutAndInsertString(std::uint16_t G, std::uint16_t E, const char16_
         if (!encoded)
             return OFCondition(OFM_dcmdata, 1003, OF_error, "A text does not fit the character set");
         const OFCondition result = put(tag, *encoded, replaceOld);
-        // Without its name nobody could read the text again.
+        // Nobody could read the text again if the object did not name its set.
         if (result.good() && isUnnamed)
             return m_root->putAndInsertString(DCM_SpecificCharacterSet, terms.c_str());
         return result;

@@ -20,8 +20,8 @@
 namespace {
 
 const bool isPrepared = [] {
-    // Without it each object waits 40 ms for nothing. A program that loads this module in a thread has set it
-    // before: changing the environment while others read it can end the program.
+    // Without TCP_NODELAY each object waits 40 ms for nothing. A program that loads this module in a thread
+    // sets it before: changing the environment while other threads read it can end the program.
     setenv("TCP_NODELAY", "1", 0);
     std::signal(SIGPIPE, SIG_IGN);
     Codecs::registerAll();

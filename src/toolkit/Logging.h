@@ -15,7 +15,7 @@ inline constexpr const char* dicomName = "orv.dicom";
 /// The module's own logger.
 OFLogger& dicom();
 
-/// Sends what the named logger writes to the callback only; null detaches.
+/// Sends what the named logger writes to the callback only. With null it writes nowhere.
 void sendTo(const std::string& logger, TolvaneLogCallback callback, const std::string& pattern);
 void setLevel(const std::string& logger, std::uint32_t level);
 

@@ -1,5 +1,4 @@
-// The exports that talk to other nodes. The disc viewer's module does without them, and without the libraries
-// that they need.
+// The exports that talk to other nodes. The disc viewer's module lacks them and the libraries that they need.
 #include "toolkit/Guarded.h"
 #include "toolkit/PrintScu.h"
 #include "toolkit/QueryScu.h"

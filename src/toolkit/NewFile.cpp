@@ -27,7 +27,7 @@ bool NewFile::finish(std::optional<std::uint64_t> size) {
 
 namespace {
 
-// DCMTK calls a full disc an interrupted stream.
+// Names a full disc as the reason; DCMTK reports only an interrupted stream.
 OFCondition reasonOr(const OFCondition& result, const std::string& path) {
     std::error_code error;
     const std::filesystem::space_info space = std::filesystem::space(pathOf(path).parent_path(), error);
@@ -54,8 +54,8 @@ OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_Transf
         if (result.bad()) return reasonOr(result, path);
         size = std::uint64_t(stream.tell());
     }
-    // DCMTK reports success also when the last bytes found no room on the disc. The size that it counts is
-    // that before deflating; a deflated file tells by its end whether it is complete.
+    // DCMTK reports success also when the last bytes found no room on the disc. It counts the bytes before
+    // they are deflated, so a deflated file is checked by its structure.
     const bool isDeflated = DcmXfer(syntax).getStreamCompression() != ESC_none;
     const bool isComplete =
         isDeflated ? FileStructure::check(target.name()).isSound() && target.finish() : target.finish(size);

@@ -16,7 +16,7 @@ public:
     NewFile& operator=(const NewFile&) = delete;
 
     const std::string& name() const { return m_temporary; }
-    /// Moves it into place when it has the given size, or whatever size it has.
+    /// Moves the new file into place. False when it does not have the given size, or cannot be moved.
     bool finish(std::optional<std::uint64_t> size = std::nullopt);
 
 private:
@@ -30,6 +30,6 @@ struct SaveOptions {
     Uint32 padLength = 0, subPadLength = 0;
 };
 
-/// Writes a DICOM file whose meta information follows its dataset. The pixels must already be in this syntax.
+/// Writes a DICOM file and brings its meta information up to date. The pixels must already be in this syntax.
 OFCondition saveDicomFile(DcmFileFormat& file, const std::string& path, E_TransferSyntax syntax,
                           const SaveOptions& options = {});

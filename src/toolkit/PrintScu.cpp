@@ -24,7 +24,7 @@ void putReference(DcmItem& item, const char* sopClass, const std::string& instan
     item.putAndInsertString(DCM_ReferencedSOPInstanceUID, instance.c_str());
 }
 
-// What film and image are, in the order in which a message names it.
+// Values that every film and image needs, in the order in which a message names them.
 const std::pair<DcmTagKey, const char*> needed[] = {
     {DCM_NumberOfCopies, "copies"},
     {DCM_FilmSizeID, "film size"},
@@ -42,7 +42,8 @@ std::string valuesIn(DcmItem& sent) {
     return values;
 }
 
-// The attribute or its value; also by a printer that would go on without: the film would be another one.
+// Whether an attribute or its value is refused. A printer that would go on without it counts, too: the film
+// would be another one.
 bool isValueRefused(std::uint16_t status) {
     return status == 0x0105 || status == 0x0106 || status == 0x0107 || status == 0x0116;
 }
@@ -106,7 +107,7 @@ bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
     m_image.clear();
     m_image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
     if (useRequestedImageSize) put(m_image, DCM_RequestedImageSize, requestedImageSize);
-    // It says what happens when that size does not fit, and many printers do not know it.
+    // Sent with a size only: it says what happens when that does not fit. Many printers do not know it.
     if (useRequestedImageSize) put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
     return true;
 }
@@ -156,7 +157,7 @@ bool PrintScu::loadImage(Request& request) {
     if (result.good()) result = Codecs::convert(file, EXS_LittleEndianExplicit);
     if (result.bad()) return request.fail(std::string("The image cannot be read: ") + result.text());
     auto pixels = std::make_unique<DcmItem>();
-    // What a greyscale image box holds; the rest of the file is nobody's business at the printer.
+    // The elements of a greyscale image box; the rest of the file does not concern the printer.
     for (const DcmTagKey& tag :
          {DCM_SamplesPerPixel, DCM_PhotometricInterpretation, DCM_Rows, DCM_Columns, DCM_PixelAspectRatio,
           DCM_BitsAllocated, DCM_BitsStored, DCM_HighBit, DCM_PixelRepresentation, DCM_PixelData}) {
@@ -224,7 +225,7 @@ bool PrintScu::createFilm(Request& request, PrinterMessages& printer) {
 
 bool PrintScu::sendImage(Request& request, PrinterMessages& printer) {
     const auto answer = printer.set(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid, m_image);
-    // Whoever asks for a size measures on the film.
+    // A size is asked for so that people can measure on the film.
     if (answer && isMadeSmaller(answer->status) && m_image.tagExists(DCM_RequestedImageSize))
         return explain(request, "The printer makes the image smaller than its true size", *answer);
     return judge(request, answer, m_image);

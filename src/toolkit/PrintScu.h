@@ -46,7 +46,7 @@ private:
 
     std::string m_abstractSyntax, m_imageFile;
     bool m_asksPrinter = false;
-    bool m_isRefused = false;  ///< for a value
+    bool m_isRefused = false;  ///< the printer refused a value
     DcmDataset m_session, m_film, m_image;
     std::string m_sessionUid, m_filmUid, m_imageBoxUid;
     TolvaneCallback m_callback = nullptr;

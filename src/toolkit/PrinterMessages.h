@@ -4,8 +4,8 @@
 
 #include "toolkit/Association.h"
 
-/// What a film printer is asked over an association, one message after the other. What it reports of itself
-/// in between, such as missing film, is acknowledged and no more.
+/// Sends a film printer one message after the other and returns its answers. What the printer reports in
+/// between, such as missing film, is only acknowledged.
 class PrinterMessages {
 public:
     static const std::vector<Association::Context> contexts;
@@ -13,14 +13,14 @@ public:
     struct Answer {
         std::uint16_t status = 0;
         std::string comment;                 ///< the printer's own words on the status; mostly none
-        std::string instance;                ///< of what was created
+        std::string instance;                ///< UID of a created object
         std::unique_ptr<DcmDataset> values;  ///< null when it sends none
     };
 
     PrinterMessages(Request& request, Association& association)
         : m_request(request), m_association(association) {}
 
-    /// All give nothing when no answer came; the request then knows why.
+    /// All operations return nothing when no answer came; the request then has the reason.
     std::optional<Answer> create(const char* sopClass, DcmDataset& values);
     std::optional<Answer> set(const char* sopClass, const std::string& instance, DcmDataset& values);
     std::optional<Answer> get(const char* sopClass, const std::string& instance);

@@ -17,7 +17,7 @@ bool isPending(std::uint16_t status) {
     return status == 0xFF00 || status == 0xFF01;
 }
 
-// The final word of a query: what the peer said, unless it was told to stop.
+// Ends a request with the peer's final status, or as cancelled.
 bool conclude(Request& request, Association& association, std::uint16_t status) {
     association.release();
     if (request.isCancelled()) return request.fail("Cancelled", status);
@@ -163,7 +163,7 @@ bool MoveScu::exchange(Request& request, const Peer& peer) {
         T_DIMSE_Message answer = {};
         if (!association.receive(answer, moveSeconds, sendCancel)) return false;
         if (answer.CommandField != DIMSE_C_MOVE_RSP) return unexpected(request, association);
-        // The list of what failed is of no use here, but must be taken from the connection.
+        // The list of failed objects is not used, but must be read from the connection.
         if (answer.msg.CMoveRSP.DataSetType != DIMSE_DATASET_NULL && !association.receiveDataset())
             return false;
         report(request, answer.msg.CMoveRSP);

@@ -5,8 +5,8 @@
 #include <exception>
 #include <string>
 
-/// One network request while it runs: others can cancel it by the address of its interface, and it leaves
-/// behind why it failed, for the thread that made it.
+/// One network request while it runs. Other threads can cancel it by the address of its interface. The thread
+/// that made it can ask afterwards why it failed.
 class Request {
 public:
     explicit Request(void* interface);
@@ -14,13 +14,13 @@ public:
     Request(const Request&) = delete;
     Request& operator=(const Request&) = delete;
 
-    /// From any thread; does nothing when no request runs under this address.
+    /// Cancels the request that runs under this address, if any. Any thread.
     static void cancel(void* interface);
 
     void cancel() { m_cancelled = true; }
     bool isCancelled() const { return m_cancelled; }
 
-    /// Runs the request itself; an exception is a failure like others.
+    /// Runs the request itself. An exception counts as a failure.
     template <typename Work>
     bool run(Work work) {
         try {
@@ -30,7 +30,7 @@ public:
         }
     }
 
-    /// Both return what the operation shall return. status: the peer's, when it gave one.
+    /// fail() and succeed() record the result and return it. `status` is the peer's, when it gave one.
     bool fail(const std::string& reason, std::uint16_t status = 0);
     bool succeed();
 

@@ -16,7 +16,7 @@ constexpr std::size_t maxContexts = 128;
 const std::vector<std::string> plainSyntaxes = {UID_LittleEndianExplicitTransferSyntax,
                                                 UID_LittleEndianImplicitTransferSyntax};
 
-// DCMTK knows syntaxes of its own that have no UID; an empty text is none of them.
+// An empty text names no syntax, although DCMTK has some without a UID.
 E_TransferSyntax syntaxOf(const char16_t* uid) {
     const std::string text = fromCaller(uid);
     return text.empty() ? EXS_Unknown : DcmXfer(text.c_str()).getXfer();
@@ -104,7 +104,7 @@ int StoreScu::AddFolder(const char16_t* folderName, bool recursive) {
     namespace fs = std::filesystem;
     int added = 0;
     try {
-        // A folder that cannot be read to its end gives what it can.
+        // A folder that cannot be read to its end gives the files found until then.
         std::error_code error;
         std::vector<fs::path> found;
         fs::recursive_directory_iterator entry(pathOf(fromCaller(folderName)),
@@ -139,7 +139,7 @@ std::vector<Association::Context> StoreScu::contextsFor(const std::string& sopCl
         if (contexts.empty() || m_hasContextForEachSyntax) contexts.push_back({sopClass, {}});
         contexts.back().transferSyntaxes.push_back(DcmXfer(syntax).getXferID());
     }
-    // A peer takes one syntax of each context. What has no form in that one still needs a way.
+    // A peer takes one syntax of each context. Objects that cannot be brought into it need a second context.
     if (contexts.size() == 1 && syntaxes.size() > plainSyntaxes.size())
         contexts.push_back({sopClass, plainSyntaxes});
     return contexts;
@@ -185,8 +185,8 @@ bool StoreScu::Store(const char16_t* callingAE, const char16_t* calledAE, const 
 
 void StoreScu::sendBatch(Request& request, const Peer& peer, const Batch& batch) {
     std::optional<Association> association;
-    // Some nodes break off at an object that they dislike: the others get a new association, unless that one
-    // has brought nothing either.
+    // Some nodes break off at an object that they dislike. The next objects get a new association, unless
+    // that one breaks off at its first object, too.
     for (int attempts = 2; const File* file : batch.files) {
         if (request.isCancelled()) break;
         if ((!association || !association->isOpen()) && attempts > 0) {
@@ -216,8 +216,8 @@ std::vector<Association::Accepted> StoreScu::bestFirst(const Association& associ
     return contexts;
 }
 
-// Brings the object into the context's syntax. A converted object may become another class, which has
-// contexts too.
+// Brings the object into the context's syntax. When the conversion changes the object's class, `context`
+// becomes one of the new class.
 bool StoreScu::prepare(const Association& association, DcmFileFormat& object,
                        Association::Accepted& context) const {
     DcmDataset& dataset = *object.getDataset();
@@ -278,7 +278,7 @@ StoreScu::Outcome StoreScu::transmit(Association& association, DcmDataset& datas
 void StoreScu::report(Request& request, const File& file, const Outcome& outcome) {
     const bool isSent = isDone(outcome.status);
     ++(isSent ? m_sent : m_failed);
-    // A failure without words has been told by the association.
+    // The association has already reported a failure without words.
     if (!isSent && !outcome.problem.empty()) request.fail(outcome.problem, outcome.status);
     if (!m_record || !m_callback) return;
     const std::u16string name = CharacterSets::utf16(file.path);

@@ -10,7 +10,7 @@ inline std::string fromCaller(const char16_t* text) {
     return text ? CharacterSets::utf8(text) : std::string();
 }
 
-/// The file of a name in UTF-8.
+/// The path for a file name in UTF-8.
 inline std::filesystem::path pathOf(const std::string& name) {
     return std::filesystem::path(std::u8string(name.begin(), name.end()));
 }

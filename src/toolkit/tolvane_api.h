@@ -6,10 +6,10 @@
 /// The border of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
 /// Plain C++, no Qt, no DCMTK.
 ///
-/// What holds for all of it:
+/// These rules hold for all of it:
 /// - Texts are zero-ended UTF-16; those named "ansi" are bytes as they lie in the file. A text that an
-/// operation
-///   returns belongs to the object that returned it and stays valid until the next call on that object.
+/// operation returns belongs to the object that returned it and stays valid until the next call on that
+/// object.
 /// - Objects come from the factories below, are used by one thread at a time and end with their Free().
 /// - false means failure. Datasets then tell the reason with GetLastError(), requests with GetRequestError().
 /// - No exception leaves an operation or an export, and none may leave a callback.
@@ -80,7 +80,7 @@ static_assert(sizeof(TStoreResponse) == 26 && offsetof(TStoreResponse, total) ==
               offsetof(TStoreResponse, sent) == 6 && offsetof(TStoreResponse, failed) == 10 &&
               offsetof(TStoreResponse, filename) == 14 && offsetof(TStoreResponse, filenamelen) == 22);
 
-/// Comes in the caller's own thread while its request runs; the record that it registered holds the news.
+/// Called in the request's own thread while it runs. The record registered with it holds the response.
 using TolvaneCallback = void (*)();
 
 /// Receives what a library logger writes, on whatever thread logs.
@@ -95,7 +95,7 @@ public:
     virtual const char16_t* DumpDataset(int flags) = 0;
     virtual const char16_t* GetLastError() = 0;
     virtual bool Clear() = 0;
-    /// The code of the file that was loaded; -1 for an object built in memory.
+    /// The transfer syntax of the loaded file; -1 for an object built in memory.
     virtual int GetOriginalXfer() = 0;
     virtual bool HasRepresentation(int xfer, const void* parameter) = 0;
     /// Changes how the pixels are coded; the former form is dropped. After a failure the object is as before.
@@ -118,20 +118,20 @@ public:
     virtual bool FindAndDeleteElement(std::uint16_t G, std::uint16_t E, bool allOccurrences,
                                       bool searchIntoSub) = 0;
     virtual bool GetSequenceItemCount(std::uint16_t G, std::uint16_t E, std::uint32_t& itemNum) = 0;
-    /// Items count from 0. What comes out is a copy, in the object that the
-    /// variable names; if it names none, in one that the caller has to free.
+    /// Copies an item, counted from 0, into the object that `item` points to. When `item` is null, it becomes
+    /// a new object that the caller has to free.
     virtual bool FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                         int itemNum) = 0;
     /// The object given back writes into this object's own item and must be freed before it.
     virtual bool FindOrCreateSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                           int itemNum) = 0;
     virtual bool FindAndDeleteSequenceItem(std::uint16_t G, std::uint16_t E, int itemNum) = 0;
-    /// A copy goes in, the caller keeps its object. itemNum -2 appends.
+    /// Inserts a copy; the caller keeps its object. itemNum -2 appends.
     virtual bool InsertSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset* item, int itemNum) = 0;
     virtual bool InsertEmptyElement(std::uint16_t G, std::uint16_t E, bool replaceOld) = 0;
 
-    /// All values joined by "\", numbers in decimal. False when the element is absent or its bytes do not fit
-    /// the object's character set; a present, empty element gives true and an empty text.
+    /// All values joined by "\", numbers in decimal. False when the element is absent; an empty one gives
+    /// true and an empty text. Bytes that do not fit the object's character set are read in a likely one.
     virtual bool FindAndGetString(std::uint16_t G, std::uint16_t E, const char16_t*& value,
                                   bool searchIntoSub) = 0;
     virtual bool FindAndGetAnsiString(std::uint16_t G, std::uint16_t E, const char*& value,
@@ -196,8 +196,8 @@ public:
     virtual bool PutAndInsertFloat64Array(std::uint16_t G, std::uint16_t E, const double* arr,
                                           std::uint32_t arrLen, bool replaceOld) = 0;
 
-    /// The conversions reach into items. A text that does not fit the new set leaves the object as it was,
-    /// unless transliterate is on: then it is spelled with the letters at hand.
+    /// The conversions include all items. A text that does not fit the new set leaves the object as it was,
+    /// unless transliterate is on: then it is spelled with similar letters.
     virtual bool IsAffectedBySpecificCharacterSet() = 0;
     virtual bool ConvertCharacterSetFromTo(const char16_t* fromCharset, const char16_t* toCharset,
                                            bool transliterate, bool updateCharset) = 0;
@@ -281,7 +281,7 @@ public:
     virtual bool UsePrinterSopBeforePrint(bool usePrinterSop) = 0;
     virtual bool SetFilmSession(const char16_t* numberOfCopies, const char16_t* printPriority,
                                 const char16_t* mediumType, const char16_t* filmDestination) = 0;
-    /// The printer decides what is left empty here; for a density 65535 stands for that.
+    /// The printer decides on values that are left empty; 65535 leaves a density empty.
     virtual bool SetFilmBox(const char16_t* filmOrientation, const char16_t* filmSizeID,
                             const char16_t* magnificationType, const char16_t* borderDensity,
                             const char16_t* emptyImageDensity, std::uint16_t minDensity,
@@ -345,13 +345,13 @@ IDcmPrintScu* CreatePrintScu();
 /// at most len units are written and len becomes the count written; a page that does not fit gives false.
 bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, const char16_t* cssFile,
                     int readFlags, int renderFlags);
-/// The same into a UTF-8 file; no file stays after a failure.
+/// Writes the same page into a UTF-8 file; no file stays after a failure.
 bool ConvertSR2HtmlFile(const char16_t* inputDcmFile, const char16_t* outputHtmlFile, const char16_t* cssFile,
                         int readFlags, int renderFlags);
 
-/// Sends all that the named logger writes to the callback, and nowhere else. Without a pattern
-/// there is the message alone; without a callback the log goes its own way again. Levels: 0, 10000, ... 60000
-/// for everything, debug, ... nothing.
+/// Sends all that the named logger writes to the callback, and nowhere else. Without a pattern there is the
+/// message alone; without a callback nothing is written any more. Levels: 0, 10000, ... 60000 for everything,
+/// debug, ... nothing.
 void ConfigureCallbackAppender(const char16_t* logName, TolvaneLogCallback callback, const char16_t* pattern);
 void SetLogLevel(const char16_t* logName, std::uint32_t logLevel);
 const char16_t* GetLogNameDcmtk();
@@ -361,14 +361,14 @@ const char16_t* GetLogNameDicom();
 bool GenerateUniqueIdentifier(const char16_t* suffix, char16_t* uid, int len);
 /// The root of all UIDs made from now on; an empty text restores the toolkit's own.
 void SetUidRoot(const char16_t* root);
-/// What datasets without a character set are read in where their bytes fit it; an empty text: Windows-1252.
+/// Sets the character set for datasets that name none and whose bytes fit it. Empty means Windows-1252.
 void SetUnnamedCharacterSet(const char16_t* term);
 
-/// Ends the Find, Move, Store or Print that runs on this request object, from any thread. The caller keeps
-/// the object alive meanwhile. The request then returns false, after 5 seconds at the latest.
+/// Ends the request that runs on this object, from any thread. The caller keeps the object alive meanwhile.
+/// The request then returns false, after 5 seconds at the latest.
 void CancelRequest(void* request);
-/// The reason of the last failure in this thread, in English, or an empty text. status becomes
-/// the DIMSE status that the peer gave, else 0. The text is valid until the thread's next request.
+/// Why this thread's last request failed, in English; empty after a success. `status` becomes the DIMSE
+/// status that the peer gave, else 0. The text is valid until the thread's next request.
 const char16_t* GetRequestError(std::uint32_t* status);
 
 }  // extern "C"

@@ -77,7 +77,8 @@ QStringList repeatedKeys(const QMenu* menu) {
 
 QStringList CheckWindow(QWidget* window) {
     QStringList found;
-    // What "Copy" asks for in a list without a current row; a model that looks up row -1 ends the program.
+    // "Copy" in a list without a current row asks for these. A model that looks up row -1 would end the
+    // program.
     for (const QAbstractItemView* list : window->findChildren<QAbstractItemView*>())
         for (int role = Qt::DisplayRole; list->model() && role <= Qt::UserRole + 2; ++role)
             list->model()->data({}, role);

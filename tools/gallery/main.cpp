@@ -33,7 +33,7 @@ namespace {
 // Sections that are no form's; their English texts are written by hand.
 const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
 
-// The title of this window is its caller's; a text for it would stand above all of them.
+// Callers give this window its title, so it has no text: that would replace all of their titles.
 const QString kTitleOfCallers = "WorkProgressForm.Caption";
 
 void applyStyle(const QString& style) {

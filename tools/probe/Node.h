@@ -5,9 +5,8 @@
 
 #include "network/DCMNetClass.h"
 
-/// The viewer's network client, talking to the DICOM node that stands at the front of a command's arguments:
-/// AET@HOST:PORT, with --from AET for the own title anywhere behind it. Leaves in args what belongs to the
-/// command itself. Throws UsageError.
+/// The viewer's network client for the DICOM node AET@HOST:PORT, the first of a command's arguments. "--from
+/// AET" anywhere behind it gives the client's own title. Removes both from `args`. Throws UsageError.
 std::unique_ptr<TDCMNetClass> takeNode(QStringList& args);
 
 /// The value behind an option, both taken out of args; empty without it.

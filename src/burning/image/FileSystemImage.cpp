@@ -13,8 +13,7 @@ namespace Burning {
 namespace {
 
 constexpr std::uint32_t descriptorsStart = 16;
-constexpr std::uint32_t blocksPerWrite =
-    32;  // drives pad shorter images, and the last anchor would not be last
+constexpr std::uint32_t blocksPerWrite = 32;  // drives pad shorter images behind the last anchor
 
 Bytes recognition(std::string_view identifier) {
     return Bytes().u8(0).append(identifier).u8(1).padTo(blockSize);

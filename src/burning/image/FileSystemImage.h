@@ -13,12 +13,12 @@ public:
     /// `application` is named on the disc as its maker.
     FileSystemImage(std::uint32_t fileSystems, std::u16string volumeName, std::string application);
 
-    /// Into the disc's root, under its own name. Throws a standard exception when it cannot be read.
+    /// Adds a file to the disc's root, under its own name. Throws when it cannot be read.
     void addFile(const std::filesystem::path& path);
-    /// The folder itself, with everything in it.
+    /// Adds the folder itself to the disc's root, with everything in it.
     void addTree(const std::filesystem::path& path);
 
-    /// The image, once for each object. Throws a length_error for what has no room in a file system.
+    /// The image. Call once for each object. Throws a length_error when an entry has no room.
     std::unique_ptr<ImageStream> createResult();
 
 private:

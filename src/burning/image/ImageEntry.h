@@ -28,14 +28,14 @@ struct ImageEntry {
     std::uint32_t firstBlock = 0;  ///< where the file's data begin; all file systems share them
     std::vector<std::unique_ptr<ImageEntry>> entries;
 
-    /// Looks at a file and whether it can be read. Throws a system_error with its name when it cannot.
+    /// Describes a file. Throws a system_error with its name when it cannot be read.
     static std::unique_ptr<ImageEntry> file(const std::filesystem::path& path);
     /// The folder with everything in it. Links to files count as files; links to folders, sockets and the
     /// like are left out. Throws as file() does.
     static std::unique_ptr<ImageEntry> folder(const std::filesystem::path& path);
 };
 
-/// A file's name as text. Names that are no UTF-8 are read letter by letter, so that none of them is lost.
+/// A file's name as text. Names that are no UTF-8 are read byte by byte, so that none of them is lost.
 std::u16string nameText(const std::filesystem::path& name);
 
 }  // namespace Burning

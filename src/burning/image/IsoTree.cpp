@@ -14,7 +14,7 @@ constexpr std::uint32_t largestExtent = 0xFFFFF800;  // the largest whole number
 constexpr int folderFlag = 0x02, moreFollowsFlag = 0x80;
 constexpr std::size_t longestJolietName = 64;
 
-/// A name as stem and ending, with what the file system has no room for.
+/// A name as stem and ending. The stem may still be longer than the file system allows.
 struct NameParts {
     std::u16string stem, ending;
     std::size_t room;  ///< for the stem

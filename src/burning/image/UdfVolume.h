@@ -4,11 +4,11 @@
 
 namespace Burning {
 
-/// The same image as UDF 1.02 has it: one partition, read only, that begins at block 257.
+/// The folders and files of an image as UDF 1.02 has them: one read-only partition from block 257 on.
 class UdfVolume {
 public:
     static constexpr std::uint32_t partitionStart = 257;
-    static constexpr std::uint32_t lastAnchorDistance = 256;  ///< of the last two anchors
+    static constexpr std::uint32_t lastAnchorDistance = 256;  ///< between the last two anchors
 
     /// `root` outlives the volume. Throws a length_error with the name of an entry that UDF cannot hold.
     UdfVolume(const ImageEntry& root, const std::u16string& volumeName, const std::string& application,
@@ -18,7 +18,7 @@ public:
     /// them.
     std::uint32_t layOut(std::vector<ImagePart>& parts);
 
-    /// Once the image's length is known: what stands before and behind the partition.
+    /// Adds what stands before and behind the partition. Call when the image's length is known.
     void addVolumeParts(std::uint32_t imageBlocks, std::vector<ImagePart>& parts) const;
 
 private:

@@ -55,7 +55,7 @@ bool isDecimalElement(const TdcmHdrObj& dataset, const QString& tag) {
     return vr == QLatin1String("DS") || vr == QLatin1String("FL") || vr == QLatin1String("FD");
 }
 
-// One way through the text of a segment.
+// Fills in the text of one segment.
 class Filling {
 public:
     explicit Filling(const CornerTextSource& source) : m_source(source), m_base(source.header) {}

@@ -33,15 +33,15 @@ struct CornerTextSource {
 ///   {WINWIDTH} {WINCEN} {ZOOMFACTOR}  what the view shows
 ///   $BOLD $AUTOTRIM                   how the text looks
 ///
-/// At most six elements and six blocks are filled in; what is beyond stays as written. Values are never read
-/// again.
+/// At most six elements and six blocks are filled in; further ones stay as written. What a value contains is
+/// never taken for a part of the template.
 class CornerTextTemplate {
 public:
     explicit CornerTextTemplate(const QString& text = QStringLiteral("[EMPTY]"));
 
-    /// The caption stays as other texts have made it.
+    /// Whether the caption stays as the built-in text or an earlier template has made it.
     bool KeepsCaption() const { return m_keeps; }
-    /// The text follows the window of the picture.
+    /// Whether the text shows the picture's window.
     bool ShowsWindow() const { return m_window; }
     CornerText Fill(const CornerTextSource& source) const;
 

@@ -10,8 +10,8 @@
 
 namespace {
 
-// Whole numbers, but of a narrow window: those of doses and parameter maps may lie between 0 and 1. Such a
-// width shows three digits.
+// Rounds to whole numbers, except for narrow windows, whose width shows three digits: those of doses and
+// parameter maps may lie between 0 and 1.
 double readable(double value, const GreyScale& grey) {
     constexpr double narrow = 10;
     if (grey.width <= 0 || grey.width >= narrow) return std::nearbyint(value);
@@ -59,7 +59,7 @@ public:
 
 private:
     QString& Of(CornerTexts::Label label) { return m_texts.labels[label].text; }
-    // No name stands without its value.
+    // The name and the value; empty without a value.
     static QString Named(const char* name, const QString& value) {
         return value.isEmpty() ? value : QLatin1String(name) + value;
     }
@@ -160,11 +160,11 @@ void applyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& so
     fill(CornerTexts::MiddleDiagnosis, overlay.MBLabel2);
 }
 
-// Later copies and reconstructions have a day of their own.
+// Adds the study date when no other text has it: later copies and reconstructions have their own.
 void addStudyDate(const QString& date, CornerTexts& texts) {
     const QString day = FormatDicomDate(date);
     for (int line = CornerTexts::RightTop1; line <= CornerTexts::RightTop4; ++line)
-        if (texts.labels[size_t(line)].text.contains(day)) return;  // also when there is none
+        if (texts.labels[size_t(line)].text.contains(day)) return;  // also without a date
     texts.labels[CornerTexts::StudyDate].text = text("CornerStudyDate", "Study date:") + ' ' + day;
 }
 

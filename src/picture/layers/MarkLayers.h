@@ -11,7 +11,7 @@
 
 /// Black outside the shutters of the image, and of the shutter tool.
 std::unique_ptr<Layer> MakeShutterLayer();
-/// What each of an image's own shutters leaves visible, in image pixels: of several only the common part.
+/// What each of an image's own shutters leaves visible, in image pixels. Only the common part is shown.
 std::vector<QPainterPath> ShutterWindows(const DICOMdata& image);
 /// Frames of calibrated ultrasound regions, and all measurements with their values.
 std::unique_ptr<Layer> MakeMeasurementLayer();

@@ -23,8 +23,7 @@ public:
         const bool handles = state.tool == MouseTool::Erase || state.tool == MouseTool::Modify;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
-            // A calibration comes right behind its line; those of other images of the run come before it,
-            // too.
+            // The line of a calibration has the Id right before it.
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
                                     marks[i + 1].entry.kind == Measurement::Calibration &&
                                     marks[i + 1].id == marks[i].id + 1;
@@ -39,7 +38,7 @@ public:
     }
 
 private:
-    // Where lengths are known: shown while a tool measures.
+    // The ultrasound regions where lengths are known, while a tool measures.
     static void DrawUltrasoundRegions(QPainter& painter, const ViewState& state,
                                       const ViewGeometry& geometry) {
         const bool measures =

@@ -50,7 +50,8 @@ bool LabelPlaces::IsFree(const QRect& text) const {
 
 LabelPlaces::Place LabelPlaces::PlaceLabel(QPoint wanted, QSize text) {
     QRect best(ClampLabelPosition(wanted, text), text);
-    // Steps of a line, downwards and upwards in turn, until a place is free; a full view takes the first one.
+    // Steps of a line, downwards and upwards in turn, until a place is free. A full view keeps the first
+    // place.
     const int step = text.height() + margin, most = 2 * m_client.height() / std::max(1, step);
     for (int i = 1; i <= most && !IsFree(best); ++i) {
         const int offset = (i + 1) / 2 * (i % 2 ? step : -step);

@@ -12,8 +12,8 @@
 
 class QPainter;
 
-/// Size in points of all texts in a view of this size. `ratio`: of its pixels to those that the desktop
-/// counts; the limits that are set hold for the latter.
+/// Size in points of all texts in a view of this size. `ratio`: the view's pixels for one pixel of the
+/// desktop, in which the limits of the style are given.
 int GetOverlayFontSize(const TextStyle& style, QSize client, double ratio = 1);
 /// A font of that size, whatever the scaling of the screen: the view counts device pixels.
 QFont OverlayFont(int points);

@@ -25,8 +25,8 @@ private:
     QImage m_image;
 };
 
-/// A page with the image alone, black beside it: where pictures without a window begin. Drawing the layer
-/// there would copy it once more.
+/// A page with the image alone, black beside it. Pictures without a window begin with it, as painting
+/// PictureLayer would copy the pixels once more.
 QImage PageWithPicture(const ViewState& state, const ViewGeometry& geometry, QImage::Format format);
 
 /// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.

@@ -11,8 +11,8 @@ namespace {
 
 const QColor ScoutColor(238, 127, 0);
 constexpr int crossGap = 10, border = 5;
-// Degrees. Up to there an image lies along this one, as slices through a disc along axial ones: its outline
-// would only be a rectangle over the picture.
+// In degrees. An image at a smaller angle lies along this one, like slices through a spinal disc along axial
+// ones: its outline would only be a rectangle over the picture.
 constexpr double alongside = 30;
 
 // The longest line between two corners when all corners lie on it, within four pixels.
@@ -58,7 +58,7 @@ private:
         if (!figure) return;
         const QSizeF picture = geometry.storedSize();
         const double column = lengthOnScreen(geometry, {1, 0}), row = lengthOnScreen(geometry, {0, 1});
-        // A place in a corner of the picture or beyond: an image that covers all of this one says nothing.
+        // Whether a place is in a corner or outside. Images that cover this one are not drawn.
         const auto atBorder = [&](QPointF image) {
             return std::min(image.x(), picture.width() - image.x()) * column < border &&
                    std::min(image.y(), picture.height() - image.y()) * row < border;

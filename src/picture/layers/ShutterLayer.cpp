@@ -30,8 +30,8 @@ public:
     }
 
 private:
-    // What stays visible, in image pixels. Of several shutters only the common part does. Those that the
-    // reader has drawn are no matter of the switch for the file's own.
+    // What each shutter leaves visible, in image pixels. Of several only the common part stays visible. The
+    // switch is for the file's own shutters, not for those that the reader has drawn.
     static std::vector<QPainterPath> Windows(const ViewState& state) {
         std::vector<QPainterPath> windows;
         if (state.showShutters) windows = ShutterWindows(state.data);

@@ -53,7 +53,7 @@ public:
         const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
         Text({m_edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
         if (shown) {
-            const int below = m_edge + m_topLines * m_lineHeight;  // in a low picture they begin there
+            const int below = m_edge + m_topLines * m_lineHeight;  // where notes begin in a low picture
             int y = std::max(below, m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
             for (const QString& note : notes) {
                 Text({m_edge, y}, note, Color());
@@ -98,7 +98,7 @@ private:
 
     void TopLines(bool shown) {
         QList<TextLine> lines(5);
-        int next = 0;  // where the letter stands
+        int next = 0;  // the line of the upper edge's letter
         if (m_state.cineTexts) {
             const QStringList texts = MakeCineTexts(m_state);
             for (int line = 0; line < std::min(texts.size(), lines.size()); ++line)
@@ -164,7 +164,7 @@ private:
         Text({m_inset + line.right.x, y}, line.right.text, sides, line.right.bold);
     }
 
-    // One that is to be trimmed is cut to the free margin beside the picture.
+    // The text of a label, cut to the free margin beside the picture if it is to be trimmed.
     TextLine::Part Corner(int label) const {
         const CornerText& caption = m_texts.labels[size_t(label)];
         if (!caption.trim || caption.text.isEmpty()) return {caption.text, caption.bold};
@@ -191,7 +191,7 @@ private:
              Color());
     }
 
-    // Where lengths come from, while one is shown; and that the picture has lost something on its way.
+    // Says where lengths come from, while one is shown, and that the picture was compressed with losses.
     QStringList Notes() const {
         QStringList lines = CalibrationNote();
         if (m_state.data.LossyCompression) lines += text("LossyCompression", "Lossy Compression!");
@@ -223,11 +223,11 @@ private:
     void Ruler() {
         const PixelUnit unit = MeasurementScale(m_state).For({});
         if (!m_state.showRuler || m_state.data.HasUSRegion || unit.name != QLatin1String("mm")) return;
-        // A millimetre of the image's columns, as tall as it stands on the screen.
+        // How tall a millimetre of the image is on the screen.
         const bool upright = std::fmod(m_geometry.degrees(), 180) == 90;
         const QPointF step = upright ? QPointF(1 / unit.x, 0) : QPointF(0, 1 / unit.y);
         const QPointF screen = m_geometry.screenFromImage(step) - m_geometry.screenFromImage({0, 0});
-        // Between the lines at the right, with its caption below.
+        // The ruler has the room between the lines at the right, with its caption below.
         const int lines = std::max(m_topLines, m_bottomLines + 1),
                   room = m_height - 2 * (m_edge + lines * m_lineHeight + 5);
         const auto ruler = TRuler::For(std::hypot(screen.x(), screen.y()), std::min(m_height, 2 * room));
@@ -252,7 +252,7 @@ private:
     const ViewGeometry& m_geometry;
     const CornerTexts& m_texts;
     const int m_width, m_height;
-    const double m_ratio;               // of the pixels painted to those that the desktop counts
+    const double m_ratio;               // painted pixels for one of the desktop
     const int m_edge, m_inset, m_size;  // m_inset: by which the edge is wider than 8 pixels
     const QFont m_font;
     int m_lineHeight;
@@ -266,8 +266,7 @@ public:
     void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                const QRect&) override {
         if (!state.image || !state.picture) return;
-        // Texts are read from the header once for an image; while it is windowed or zoomed, that is cheap
-        // enough.
+        // Texts are read from the header again only when image, window, zoom or language have changed.
         const Key now{state.image,      state.texts,       LanguageFile(),
                       state.grey.width, state.grey.center, geometry.zoom()};
         if (now != m_key) {

@@ -16,6 +16,6 @@ struct TextLine {
     bool keepsMiddle = false;  ///< the sides give way to it; else it has the room between them, shortened
 };
 
-/// Gives each text its place in a view of this width. What finds none is empty afterwards; the right one goes
+/// Gives each text its place in a view of this width. Texts without a place become empty, the right one
 /// first. `taken`: pixels at the right end that belong to something else.
 TextLine Fitted(TextLine line, const QFont& font, int width, int taken = 0);

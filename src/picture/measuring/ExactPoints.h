@@ -2,11 +2,11 @@
 
 #include "picture/measuring/MeasurementEntry.h"
 
-/// Stored texts keep whole pixels. What is lost by that stands beside them in a text of its own: the points
-/// of those entries that end between pixels.
+/// Stored texts keep whole pixels. The exact points of entries that end between pixels are stored beside
+/// them, in a text of their own.
 namespace ExactPoints {
 
-/// Empty when whole pixels say all.
+/// Empty when all points are whole pixels.
 QString Write(const QList<MeasurementEntry>& entries);
 /// Gives the entries their points back. One that another program has moved since, or that is not in the text,
 /// keeps its whole pixels.

@@ -2,9 +2,9 @@
 
 #include "picture/measuring/MeasurementEntry.h"
 
-/// Whether both are the same work of a reader. The values that follow from it do not count.
+/// Whether both are the same work of a reader. Calculated values do not count.
 bool IsSameFinding(const MeasurementEntry& a, const MeasurementEntry& b);
-/// Those that the others lack, in their order.
+/// The findings that `others` lacks, in their order.
 QList<MeasurementEntry> Without(const QList<MeasurementEntry>& findings,
                                 const QList<MeasurementEntry>& others);
 
@@ -14,7 +14,7 @@ struct Findings {
     QList<MeasurementEntry> stored, own;
 
     bool IsChanged() const { return !Without(own, stored).isEmpty() || !Without(stored, own).isEmpty(); }
-    /// The files have these by now. What others have added joins behind, what they have deleted goes, and the
-    /// reader's changes stay. Doing it twice changes nothing.
+    /// Takes over what the files have now. Findings that others have added are appended, those that they have
+    /// deleted are removed, and the reader's changes stay. Doing it twice changes nothing.
     void Follow(const QList<MeasurementEntry>& now);
 };

@@ -19,7 +19,7 @@ enum class Gesture {
     LineAndPoint,  ///< a drag, then a click, which may be dragged too: start, end, point
     TwoArms,       ///< a drag to a vertex, then one from there: end, vertex, end
     Box,           ///< a drag: two opposite corners, those of pixels
-    Frame,         ///< the same; an image has one of it
+    Frame,         ///< like Box; an image has only one
     Corners,       ///< a click for each, up to the first one again: corners of pixels
     Text,          ///< a drag from the text to the thing meant; then the text is asked for
     None           ///< no tool of its own
@@ -42,14 +42,14 @@ struct AnnotationGraphic {
     bool isEllipse = false;
 };
 
-/// All that one kind of measurement has to itself. Tools, menus, pointers, notes, drawing, stored texts and
-/// graphics for other programs ask it, and know none by name.
+/// All that is special about one kind of measurement. Tools, menus, pointers, notes, drawing, stored texts
+/// and graphics for other programs ask it, and know no kind by name.
 ///
 /// docs/measurements.md tells how to add one. Objects live as long as the program; all operations run in any
 /// thread.
 class MeasurementKind {
 public:
-    struct Facts {  // without defaults, so that the compiler misses what is left out
+    struct Facts {  // without defaults, so that the compiler warns when one is left out
         Measurement number;
         const char* commands;  ///< names of its command, that of the menu entry first; empty: none
         const char *caption, *shortCaption, *icon;
@@ -70,14 +70,14 @@ public:
                                          const MeasurementScale& scale) const;
     /// Works out what follows from the points that the user sets: the other points, lengths, angles, texts.
     virtual void Complete(MeasurementEntry& entry, const PixelUnit& unit) const = 0;
-    /// Of a complete entry.
+    /// Draws a complete entry.
     virtual void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const = 0;
-    /// Empty for a kind that other programs cannot show.
+    /// The entry for other programs. Empty for a kind that they cannot show.
     virtual QList<AnnotationGraphic> Graphics(const MeasurementEntry& entry) const = 0;
 
-    /// In order of drawing. Usually the own points.
+    /// The entry's handles in order of drawing, usually at its own points.
     virtual QList<MeasurementHandle> Handles(const MeasurementEntry& entry) const;
-    /// A handle of one entry was dragged; the whole group may follow. Entries are complete again afterwards.
+    /// Moves a handle of one entry; the whole group may follow. Entries are complete again afterwards.
     virtual void Drag(QList<MeasurementEntry>& group, int member, int point, QPointF from, QPointF to,
                       const MeasurementScale& scale) const;
 
@@ -86,13 +86,13 @@ public:
     virtual bool Read(const QStringList& fields, MeasurementEntry& entry) const;
     virtual QStringList Write(const MeasurementEntry& entry) const;
 
-    /// The columns of a row of pixels whose middles lie in a region: each from one to before another.
+    /// The pixels of a row whose middles are in a region, as runs of columns: first, one behind the last.
     virtual std::vector<std::pair<int, int>> Covers(const MeasurementEntry& region, int row) const;
 
     bool EndsAtPixels() const;  ///< its points are corners of pixels
 };
 
-/// In the order of the menu.
+/// All kinds, in the order of the menu.
 const std::vector<const MeasurementKind*>& MeasurementKinds();
 const MeasurementKind& KindOf(const MeasurementEntry& entry);
 /// The kind that a mouse tool makes; null for a number that makes none. One number stands for two kinds:

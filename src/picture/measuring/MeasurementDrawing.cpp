@@ -44,7 +44,7 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
     KindOf(entry).Draw(*this, entry);
 }
 
-// Of a region what it covers, of all else the lines between its points.
+// Whether a part of the entry is in view: of a region its area, of all else the lines between its points.
 bool MeasurementDrawing::IsInSight(const MeasurementEntry& entry) const {
     const QRectF view(QPointF(0, 0), QSizeF(m_geometry.clientSize()));
     QPolygonF figure;

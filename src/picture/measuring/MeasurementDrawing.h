@@ -20,8 +20,8 @@ public:
 
     MeasurementDrawing(QPainter& painter, const ViewState& state, const ViewGeometry& geometry);
 
-    /// Values are worked out anew, with the spacing that is in force now. Those of a figure that is out of
-    /// sight are left out.
+    /// Draws an entry with values calculated anew, by the spacing that is in force now. The values of a
+    /// figure out of sight are left out.
     void Draw(const MeasurementEntry& entry, Look look = Plain);
     void DrawHandles(const MeasurementEntry& entry, Look look = Plain);
     /// The values come last, so that no line crosses them.
@@ -75,7 +75,7 @@ private:
     TGDIPen m_pen;
     LabelPlaces m_places;
     MeasurementScale m_scale;
-    const double m_ratio;  ///< of the pixels painted to those that the desktop counts
+    const double m_ratio;  ///< painted pixels for one of the desktop
     int m_fontSize, m_lineHeight, m_lineWidth;
 
     QList<PlacedText> m_texts;

@@ -5,18 +5,18 @@
 #include <QString>
 #include <optional>
 
-/// Its values stand in Measurement.h, for those that tell measurements apart.
+/// The values are in Measurement.h, for code that tells measurements apart.
 enum class Measurement : int;
 
 /// One measurement, annotation, drawn shutter or calibration of an image. Points are pixels of the stored
-/// frame, in the order of the stored text; which point is what stands with its kind (Kind.h). Regions and
-/// shutters end at the corners of pixels, all else anywhere.
+/// frame, in the order of the stored text; the source of each kind (kinds/) says which point is what. Regions
+/// and shutters end at the corners of pixels, all else anywhere.
 struct MeasurementEntry {
     QString sopUid;
     int frame = 0;  ///< 0: the whole image, as with calibrations
     Measurement kind{};
     QString text;  ///< the value as shown, of a region its mean; empty while it has not been measured
-    QString note;  ///< the result again of a ratio, the angle of a perpendicular
+    QString note;  ///< of a ratio the result again, of a perpendicular the angle
     QList<QPointF> points;
     double minimum = 0, maximum = 0, deviation = 0;  ///< of a region
     double area = 0;                                 ///< of a region, mm² by the file's own spacing
@@ -31,7 +31,7 @@ struct MeasurementEntry {
     bool operator==(const MeasurementEntry&) const = default;
 };
 
-/// Reads the stored text of an entry, of this program or an older one. Nothing for a text that is none.
+/// Reads the stored text of an entry, of this program or an older one. Nothing for any other text.
 std::optional<MeasurementEntry> ReadEntry(const QString& text);
 /// The stored text, with whole pixels: older programs stop at anything else. ReadEntry gives the same entry
 /// back, but for the fractions of its points, which ExactPoints.h keeps.

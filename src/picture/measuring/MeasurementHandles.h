@@ -10,7 +10,6 @@ struct GrabbedHandle {
     MeasurementStore::Id id = 0;
     int point = MeasurementHandle::Whole;
 };
-/// The first handle less than 8 pixels away in both directions. `ratio`: of the view's pixels to those that
-/// the desktop counts.
+/// The first handle less than 8 desktop pixels away in both directions. `ratio`: view pixels for one of them.
 std::optional<GrabbedHandle> HitTestHandle(const ViewMarks& marks, const ViewGeometry& geometry,
                                            QPoint screen, double ratio = 1);

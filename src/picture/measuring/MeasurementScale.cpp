@@ -11,7 +11,7 @@
 namespace {
 
 QList<UltrasoundCurve> curvesOf(const TdcmHdrObj& header) {
-    // By their number in the file; lengths are shown in millimetres.
+    // Units by their number in the file; centimetres are shown as millimetres.
     static const QStringList units{"", "%", "dB", "mm", "s", "Hz", "dB/s", "cm/s"};
     QList<UltrasoundCurve> curves;
     for (int i = 1; const TdcmHdrObj* region = header.GetSubSequenceItem({0x0018, 0x6011}, i); ++i) {

@@ -23,7 +23,7 @@ struct UltrasoundCurve {
 struct PixelUnit {
     double x = 1, y = 1;
     QString name = QStringLiteral("pxl");
-    std::optional<UltrasoundCurve> curve{};  ///< where it lies: lengths mean nothing there
+    std::optional<UltrasoundCurve> curve{};  ///< the curve around the points: lengths mean nothing there
 
     /// Image points in this unit and back: here right angles and lengths are those of the patient.
     TPlanarVect FromImage(QPointF point) const { return {point.x() * x, point.y() * y}; }

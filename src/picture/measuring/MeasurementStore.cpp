@@ -8,7 +8,7 @@
 #include "picture/measuring/Findings.h"
 #include "picture/measuring/Kind.h"
 
-// One step of the store: entries appear, change or go, at places that never move.
+// One step of the store: entries are added, changed or deleted, at places that never move.
 class MeasurementStep : public QUndoCommand {
 public:
     using Changes = QList<MeasurementStore::Change>;
@@ -143,7 +143,7 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
 
 void MeasurementStore::Push(const QList<Change>& changes, quint64 joins) {
     if (changes.isEmpty()) return;
-    QUndoStack* steps = m_stepsWith.value(joins, m_steps.activeStack());  // another study may be meant by now
+    QUndoStack* steps = m_stepsWith.value(joins, m_steps.activeStack());  // another study may be open by now
     m_stepsWith.insert(++m_lastStep, steps);
     steps->push(new MeasurementStep(*this, m_lastStep, changes, joins));
 }
@@ -279,7 +279,7 @@ MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry ent
     entry.sopUid = sopUid;
     entry.frame = frame;
     entry.old = false;
-    // An angle at the hip that has one was set by the reader: that goes with it.
+    // Values are measured anew. The text of a Norberg angle stays: it says that the reader has moved the arm.
     if (KindOf(entry).facts.gesture != Gesture::Text && !entry.norbergPart) entry.text.clear();
     return entry;
 }

@@ -24,7 +24,7 @@ public:
 
     /// The entries to draw on a frame, in order; those of the whole image are among them.
     QList<Id> Of(const QString& sopUid, int frame) const;
-    /// Null when the entry has gone. Valid until the next change.
+    /// Null when the entry is deleted. Valid until the next change.
     const MeasurementEntry* At(Id id) const;
     QList<Id> All() const;
     QList<MeasurementEntry> Entries() const;
@@ -32,23 +32,23 @@ public:
     Id Newest() const { return m_last; }  ///< given last, whether it is still there or not
     /// The first entry with exactly this text, 0 when there is none.
     Id Find(const QString& text) const;
-    /// What belongs together and goes together: the four parts of a Norberg angle, a calibration and its
-    /// line.
+    /// The entries that are changed and deleted together with this one: the four parts of a Norberg angle, a
+    /// calibration and its line.
     QList<Id> GroupOf(Id id) const;
 
     /// Each call is one step of Undo(). Several that make one gesture stand between Undo().beginMacro() and
     /// endMacro(). An image has one shutter: new ones replace the earlier.
     Id Add(const MeasurementEntry& entry);
     void Add(const QList<MeasurementEntry>& entries);
-    /// The entry keeps its place. Without effect when it has gone.
+    /// The entry keeps its place. Without effect when it is deleted.
     void Replace(Id id, const MeasurementEntry& entry);
     void Replace(const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     void Remove(const QList<Id>& ids);
-    /// Names the newest step for Join; 0 when it is none of one call.
+    /// Names the newest step for Join; 0 when there is none, or several calls made it.
     quint64 LastStep() const;
-    /// What a worker has found out belongs to the step that asked for it, and is undone with it; it becomes a
-    /// step of its own when another one has followed. Entries with Id 0, or without any, are new. Returns the
-    /// Ids of those that are there now.
+    /// Adds a worker's results to the step that asked for them, so that they are undone with it. They become
+    /// a step of their own when another one has followed. Entries with Id 0, or without any, are new. Returns
+    /// the Ids of the entries that took their results.
     QList<Id> Join(quint64 step, const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     /// Adds values that follow from the entry's points, such as the statistics of a region that came without.
     /// No step, no signal.
@@ -58,7 +58,8 @@ public:
     QStringList Texts() const;
     /// Adds the findings that are not there yet. Not undone.
     void AddMissing(const QList<MeasurementEntry>& entries) { Follow({}, entries); }
-    /// The same after others have gone, as when a colleague has stored his work.
+    /// Removes the findings in `gone`, then adds those in `joining` that are missing, as when a colleague has
+    /// stored new work. Not undone.
     void Follow(const QList<MeasurementEntry>& gone, const QList<MeasurementEntry>& joining);
     /// Forgets all entries and steps.
     void Clear();
@@ -73,7 +74,7 @@ public:
     QList<Image> ImagesOfRedo() const { return ImagesOf(Undo().command(Undo().index())); }
 
 signals:
-    /// A frame's entries differ; frame 0: the whole image; both empty: everything.
+    /// The entries of a frame have changed; frame 0: the whole image; both empty: everything.
     void Changed(const QString& sopUid, int frame);
 
 private:
@@ -100,7 +101,7 @@ private:
     quint64 m_lastStep = 0;
     std::map<QString, std::unique_ptr<QUndoStack>> m_stepsOf;  ///< by study
     QUndoGroup m_steps;
-    QHash<quint64, QUndoStack*> m_stepsWith;  ///< those that a step is in
+    QHash<quint64, QUndoStack*> m_stepsWith;  ///< the stack that each step is in
 };
 
 /// A copy for another image. It has no value before it is shown there.

@@ -3,8 +3,7 @@
 #include "picture/measuring/MeasurementEntry.h"
 #include "picture/measuring/MeasurementScale.h"
 
-/// The size of a pixel for an entry: where the points lie that the user has set counts, not where others
-/// follow.
+/// The size of a pixel for an entry, by the points that the user has set and not by those that follow.
 PixelUnit UnitOf(const MeasurementEntry& entry, const MeasurementScale& scale);
 
 /// An entry with all that follows from the points that the user set: cut points, feet, perpendiculars,

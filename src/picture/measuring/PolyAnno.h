@@ -6,8 +6,8 @@
 /// A polygon while it is drawn: points are added until one comes near the first again.
 class TPolyAnno {
 public:
-    /// False when the polygon is closed. From the third point on, one that lies less than the distance from
-    /// the first in both directions closes it: that point and the one before it, which only followed the
+    /// Adds a point; false when the polygon is closed. From the third point on, one less than `closeDistance`
+    /// from the first in both directions closes it: that point and the one before it, which only followed the
     /// mouse, are dropped.
     bool AddPoint(int x, int y, int closeDistance = 8);
     /// Moves the last point, which follows the mouse. False when the polygon is closed or empty.

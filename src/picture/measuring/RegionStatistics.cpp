@@ -55,7 +55,7 @@ Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image
         const bool isTomography = CountsHounsfield(image.data, image.header.get());
         counts.ForEach([&](int stored, qint64 count) {
             const double value = ModalityValue(frame, image.info, stored);
-            const bool isPadding = isTomography && value < belowAir &&  // air itself can be declared, too
+            const bool isPadding = isTomography && value < belowAir &&  // air can be declared as padding, too
                                    (stored < frame.lowest || stored > frame.highest);
             (isPadding ? padding : values).emplace_back(value, count);
         });
@@ -79,7 +79,7 @@ double rounded(double value, int decimals) {
 
 }  // namespace
 
-// Maps of iodine or of atomic numbers are CT images, too; they name what they count.
+// Maps of iodine or of atomic numbers are CT images, too; their Rescale Type names another unit.
 bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header) {
     static const QStringList tomography{"1.2.840.10008.5.1.4.1.1.2", "1.2.840.10008.5.1.4.1.1.2.1",
                                         "1.2.840.10008.5.1.4.1.1.2.2"};

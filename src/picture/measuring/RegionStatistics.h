@@ -10,8 +10,8 @@
 /// comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 
-/// Gives the marks of an image their values. Copies come without any, and each length follows the calibration
-/// that is among the marks, or has been.
+/// Gives the marks of an image their values. Copies come without any, and lengths depend on the calibration,
+/// which may have changed.
 void MeasureNew(ViewMarks& marks, const LoadedImage& image);
 
 /// Whether values are Hounsfield units. Without a header the class alone says so.
@@ -24,5 +24,5 @@ QPointF FilePixelSpacing(const LoadedImage& image);
 /// A pixel's value as people read it: whole numbers, and decimals only where the image's steps are finer
 /// than 1.
 QString ValueText(double value, const LoadedImage& image);
-/// With one decimal more.
+/// A deviation, with one decimal more than a value.
 QString DeviationText(double deviation, const LoadedImage& image);

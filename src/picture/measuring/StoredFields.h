@@ -8,8 +8,8 @@
 namespace StoredFields {
 
 double NumberOrZero(const QString& field);
-QString Shortest(double value);      ///< as many digits as give the same value again, without exponent
-QString WithDecimals(double value);  ///< the same with one decimal at least
+QString Shortest(double value);      ///< fewest digits that give the same value again
+QString WithDecimals(double value);  ///< the same digits, with one decimal at least
 
 /// False when a field is missing, or is no place in or near an image.
 bool ReadPoints(const QStringList& fields, int first, int count, QList<QPointF>& points);

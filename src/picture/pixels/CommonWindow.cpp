@@ -8,7 +8,7 @@
 
 namespace {
 
-// So much is read at the most before the first picture appears.
+// The most that is read before the first picture appears.
 constexpr qint64 plainBytes = 16'000'000, compressedBytes = 4'000'000;
 constexpr qint64 mostFrames = 16;
 
@@ -21,7 +21,7 @@ bool hasWindow(const FrameInfo& info) {
 void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
     const qint64 count = header.FrameCount();
     if (count < 2 || !header.ReadTagValue(0x0028, 0x0004).startsWith("MONOCHROME")) return;
-    // Nobody else has the table yet.
+    // No other thread has the table yet, so it can be changed.
     const auto table = std::const_pointer_cast<std::vector<FrameInfo>>(header.Frames());
     if (!table || table->empty() || std::any_of(table->cbegin(), table->cend(), hasWindow)) return;
 
@@ -49,7 +49,7 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
         lowest = i == 0 ? low : std::min(lowest, low);
         highest = i == 0 ? high : std::max(highest, high);
     }
-    // As for a single frame. An empty one beside maps of diffusion must not widen their window to 1.
+    // The width as for a single frame. An empty frame among diffusion maps must not widen their window to 1.
     const double span = highest - lowest;
     for (FrameInfo& info : *table) {
         info.windowWidth = span > 0 && span < 1 ? span : span + 1;

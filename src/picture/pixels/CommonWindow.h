@@ -4,7 +4,7 @@
 
 class PixelAccess;
 
-/// Frames without a window of their own get one for all of them, into the header's table: each scaled to its
-/// own maximum, a kidney that empties would seem to fill. Called by whoever reads pixels, before anybody else
-/// has the header. Looks at some frames only; where none is needed it costs nothing.
+/// Gives frames without a window of their own a common one, in the header's table. If each were scaled to its
+/// own maximum, a kidney that empties would seem to fill. Call before any other thread has the header. Reads
+/// some frames only, and none when there is a window.
 void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels);

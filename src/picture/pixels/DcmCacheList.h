@@ -10,7 +10,7 @@
 
 /// What scaled pixels depend on, all but the window.
 struct ViewStateKey {
-    PixelFramePtr picture;  ///< that they were scaled from
+    PixelFramePtr picture;  ///< the frame that was scaled
     bool flipRight = false, flipDown = false;
     double angle = 0, zoom = 0;
     QPointF position;
@@ -19,12 +19,11 @@ struct ViewStateKey {
 };
 
 /// Keeps pictures in memory, so that paging, cine and showing again neither decode nor scale. One cache
-/// serves all views of a window. What it hands out is shared and stays valid when the cache makes room: then
-/// the scaled copies of the oldest images go first, and after all copies the oldest images, but never the one
-/// being filled. UI thread only.
+/// serves all views of a window. What it hands out is shared and stays valid when the cache makes room: it
+/// deletes scaled copies, then images, the oldest first, but never the one being added. UI thread only.
 class TdcmCacheList {
 public:
-    /// Also at least one image is kept, however large.
+    /// One image is always kept, however large.
     void SetMaxCacheInMB(quint64 megabytes);  ///< at least 10
     quint64 MaxCacheInMB() const { return FMaxSize >> 20; }
     quint64 Size() const { return FSize; }
@@ -35,9 +34,9 @@ public:
     LoadedImagePtr GetPixelPresentation(const FrameKey& key) const;  ///< null when there is none
     bool HasPixelPresentation(const FrameKey& key) const { return GetPixelPresentation(key) != nullptr; }
 
-    /// Of one study.
+    /// The cached images of one study.
     QList<LoadedImagePtr> ImagesOf(const QString& studyUid) const;
-    /// Forgets the image, and what was derived from it, unless another one stands in its place.
+    /// Forgets the image, and what was derived from it, unless another one has replaced it.
     void Drop(const LoadedImagePtr& image);
 
     /// The frame after filters.

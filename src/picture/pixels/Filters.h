@@ -14,14 +14,14 @@ enum class Filter {
     SlightlySoften = 6
 };
 
-/// Passes that a wish for this strength makes; 0 does nothing.
+/// The passes that a filter makes for this strength; 0 changes nothing.
 int FilterPasses(Filter filter, int strength);
 
 /// A new frame, `passes` times filtered; the border of one pixel keeps its values. Sign, depth and rescale
 /// stay those of the frame. Takes a while on large frames: call it from a worker.
 PixelFramePtr ApplyFilter(const PixelFramePtr& frame, Filter filter, int passes = 1);
 
-/// All recorded strengths in their fixed order. The frame itself when there are none.
+/// The frame after all recorded filters, in their fixed order. The frame itself when there are none.
 PixelFramePtr ApplyFilters(const PixelFramePtr& frame, const FilterStrengths& strengths);
 
 int& StrengthOf(FilterStrengths& strengths, Filter filter);

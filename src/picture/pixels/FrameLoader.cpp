@@ -16,8 +16,7 @@ std::shared_ptr<FrameLoader> FrameLoader::Shared() {
 
 FrameLoader::FrameLoader() {
     const int count = std::clamp(int(std::thread::hardware_concurrency()) / 2, 2, 4);
-    // One worker reads nothing ahead: a jump need not wait until the others have done with what is not wanted
-    // now.
+    // One worker reads nothing ahead, so that a jump to another image need not wait for the others.
     for (int i = 0; i < count; ++i)
         m_threads.emplace_back([this, least = i == 0 ? Urgency::Shown : Urgency::Ahead](
                                    const std::stop_token& stop) { work(stop, least); });

@@ -14,7 +14,7 @@ bool changesNothing(const GreyScale& grey) {
     return grey.width <= 0 || (grey.width == neutralWidth && grey.center == neutralCenter);
 }
 
-// Without a window 16-bit values would have no grey at all: the whole range of the stored bits counts.
+// Without a window 16-bit values would have no grey at all, so they get one for all stored bits.
 GreyScale completed(const PixelFrame& frame, GreyScale grey) {
     if (grey.width > 0) return grey;
     if (grey.voiTable) {

@@ -26,11 +26,11 @@ private:
 /// LINEAR_EXACT.
 QString FunctionOf(double width, const QString& function);
 
-/// The values of the frame, which has one sample, are greys as they stand: without a window they need none.
+/// Whether the values of a frame with one sample are greys already, which need no window.
 bool HoldsGreys(const PixelFrame& frame, const GreyScale& grey);
 
 /// Grey of a modality value by the standard's window, 0 to 1.
 double WindowLevel(double value, double width, double center, const QString& function);
 
-/// Modality value as the grey scale has it, with the image's own slope or another one.
+/// The modality value of a stored one, by the slope or table of `grey`.
 double GreyScaleValue(const PixelFrame& frame, const GreyScale& grey, int stored);

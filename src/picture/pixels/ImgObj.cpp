@@ -26,7 +26,7 @@ void withSampleType(const PixelFrame& frame, Work&& work) {
         work(quint16());
 }
 
-// As std::nearbyint for samples, which is a call for each of them: behind this sum no binary places are left.
+// Rounds like std::nearbyint, but without a call for each sample: a sum this large has no binary places left.
 float nearest(float value) {
     constexpr float shift = 0x1.8p23f;
     return value + shift - shift;
@@ -65,7 +65,7 @@ void scaleRow(const Value* row, const std::vector<Tap>& columns, float* out) {
         }
 }
 
-// Neighbouring pixels of the frame, each as it is: at 100 % rows can be copied.
+// Whether the taps are neighbouring pixels of the frame, each as it is. At 100 % rows can be copied.
 bool isUnscaled(const std::vector<Tap>& taps) {
     for (size_t i = 0; i < taps.size(); ++i)
         if (taps[i].part > 0 || taps[i].first != taps[0].first + int(i)) return false;

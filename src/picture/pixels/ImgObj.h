@@ -8,7 +8,7 @@
 #include "picture/ViewGeometry.h"
 #include "picture/pixels/GreyTable.h"
 
-/// Stored values at the size of the screen: what lies between frame and picture. One serves every window.
+/// Stored values scaled to the screen, before they are mapped to colours. They serve every window.
 struct ScaledPixels {
     QRect place;  ///< on the screen, device pixels
     int samples = 1, bitsAllocated = 8;
@@ -24,11 +24,11 @@ public:
     /// `background` is the stored value beside a picture that is turned by a free angle.
     explicit TdcmImgObj(PixelFramePtr frame, int background = 0);
 
-    /// The part of `client` that the picture covers. Null when that is nothing.
+    /// The scaled pixels for the part of `client` that the picture covers. Null when it covers none.
     ScaledPixelsPtr GetInterpolatedBuffer(const ViewGeometry& geometry, const QRect& client);
 
     static QImage CachedBufferToBitmap(const ScaledPixels& pixels, const GreyTable& table);
-    /// The same into a page (RGB32, or Grayscale8 for grey tables), at the pixels' own place.
+    /// Paints the pixels into a page (RGB32, or Grayscale8 for grey tables), at their own place.
     static void PaintPixels(const ScaledPixels& pixels, const GreyTable& table, QImage& page);
 
     const PixelFramePtr& frame() const { return m_frame; }

@@ -31,7 +31,7 @@ void ForRows(int first, int last, const std::function<void(int begin, int end)>&
     };
     QSemaphore done;
     int helpers = 0;
-    // What is busy with another picture is not waited for: the caller does the rows itself.
+    // Threads that are busy with another picture are not waited for: the caller does the rows itself.
     while (helpers < (last - first - 1) / band && rowThreads().tryStart([&] {
         run();
         done.release();

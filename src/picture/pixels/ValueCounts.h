@@ -13,7 +13,7 @@ public:
           m_lowest(frame.isSigned ? -32768 : 0),
           m_counts(frame.bitsAllocated == 8 ? 256 : 65536) {}
 
-    /// The pixels of a row from one column to before another.
+    /// Counts the pixels of a row from column `from` to before `to`.
     void Add(int row, int from, int to) {
         const qsizetype begin = qsizetype(row) * m_frame.columns;
         if (m_frame.bitsAllocated == 8)

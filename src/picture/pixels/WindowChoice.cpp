@@ -27,7 +27,7 @@ Counted valuesIn(const PixelFrame& frame, QRect area) {
     return values;
 }
 
-// The value that `spare` pixels lie beyond, seen from one end.
+// The first value from this end when `spare` pixels are left out.
 template <class Iterator>
 int valueBehind(Iterator value, qint64 spare) {
     for (qint64 seen = value->second; seen <= spare; seen += value->second) ++value;
@@ -48,13 +48,13 @@ GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool a
         lowest = valueBehind(values.cbegin(), spare);
         highest = valueBehind(values.crbegin(), spare);
     }
-    // What the window works on: with a VOI table in use, the output of that.
+    // The value that the window works on: the output of the VOI table when one is in use.
     const auto valueOf = [&](int stored) {
         const double value = GreyScaleValue(frame, grey, stored);
         return grey.voiTable ? double(grey.voiTable->at(value)) : value;
     };
     double low = valueOf(lowest), high = valueOf(highest);
-    if (grey.modalityTable || grey.voiTable)  // need not rise: look at every value between
+    if (grey.modalityTable || grey.voiTable)  // a table need not rise: look at every value
         for (int v = lowest; v <= highest; ++v) {
             const double value = valueOf(v);
             low = std::min(low, value);
@@ -94,7 +94,7 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
         memory.lastBits == frame.bitsAllocated)
         return memory.last;
     const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
-    // The view's own change goes first: other views of the series may have another window.
+    // The view's own change counts first: other views of the series may have another window.
     if (wishes.dynamic && changed && file.width > 0) return ChangedWindow(file, memory.difference);
     if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;

@@ -21,10 +21,10 @@ GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool a
 /// values of the image span few units.
 double WindowUnit(const PixelFrame& frame, const GreyScale& grey);
 
-/// The file's own window, the whole range of a VOI table that is in use; no window when it has none.
+/// The file's own window, or the whole range of a VOI table that is in use; no window when it has none.
 GreyWindow FileWindow(const DICOMdata& data, const GreyScale& grey);
 
-/// An image's own window with what the reader has added to those of its series.
+/// An image's own window with the reader's change to all windows of its series.
 GreyWindow ChangedWindow(const GreyWindow& own, const GreyWindow& change);
 
 /// What a view remembers of windows from one image to the next.
@@ -40,10 +40,9 @@ struct WindowMemory {
 struct WindowWishes {
     bool automatic = false, useLast = false, dynamic = true;
     std::optional<GreyWindow> recordedForImage = {}, recordedForSeries = {};
-    std::optional<GreyWindow> changeOfSeries =
-        {};  ///< recorded; added to an image's own window, if it has one
+    std::optional<GreyWindow> changeOfSeries = {};  ///< recorded; added to an image's own window
 };
 
-/// The window for an image that appears, and whether the VOI table is in use as `grey` has it.
+/// The window for an image that appears. `grey` says whether its VOI table is in use.
 GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const WindowMemory& memory,
                         const WindowWishes& wishes);

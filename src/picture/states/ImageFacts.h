@@ -18,19 +18,19 @@ struct ImageFacts {
     TPixelSpacing shape;
     double slope = 1, intercept = 0;
     PRWindow window;                           ///< the one it is shown with; a computed one when it has none
-    GreyWindow fileWindow, tableWindow;        ///< no width: none; the second one behind its VOI table
+    GreyWindow fileWindow, tableWindow;        ///< none: no width; tableWindow: behind the VOI table
     std::shared_ptr<const TdcmHdrObj> header;  ///< null when the file cannot be read
     std::shared_ptr<const ValueTable> voiTable;
 };
 
-/// The facts of the images that one state speaks of.
+/// The facts of the images that one state refers to.
 class SeriesFacts {
 public:
     /// Reads the files in several threads.
     void Read(const QList<FrameKey>& pictures);
-    /// Those of an unknown image are empty.
+    /// The facts of an unknown image are empty.
     const ImageFacts& Of(const FrameKey& picture) const;
-    /// All images have the same slope and intercept, so that the state can have them, too.
+    /// Whether all images have the same slope and intercept, so that the state can have them, too.
     bool HasCommonScale() const { return m_hasCommonScale; }
 
 private:

@@ -25,7 +25,7 @@ inline constexpr PRLabel PRLabels[] = {
     {PRGroup::Turn, "ORIENTATION"},          {PRGroup::All, "UNNAMED"},
 };
 
-/// The picture is one of several frames of its file.
+/// Whether the picture is one of several frames of its file.
 inline bool IsFrameOfMany(const PRImage& image) {
     return FrameKey::parse(image.key).file != image.key;
 }
@@ -131,8 +131,7 @@ inline constexpr TTagArray Conventions{0x0009, 0x1020};   ///< absent in files o
 inline constexpr TTagArray TableWindow{0x0009, 0x1021};   ///< centre and width behind the image's VOI table
 inline constexpr TTagArray FreeRotation{0x0009, 0x1022};  ///< degrees beyond the quarter turn that others see
 inline constexpr TTagArray ImageWindow{0x0009, 0x1023};   ///< centre and width in the image's own values
-inline constexpr TTagArray SeriesWindow{0x0009,
-                                        0x1024};  ///< window, what it counts, and change of the series
+inline constexpr TTagArray SeriesWindow{0x0009, 0x1024};  ///< window of the series, with its change
 inline constexpr TTagArray PrivateCreator71{0x0071, 0x0010};
 inline constexpr TTagArray VersionNumber{0x0071, 0x0020};
 inline constexpr TTagArray PrivateFilename{0x0071, 0x0030};

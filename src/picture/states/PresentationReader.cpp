@@ -69,7 +69,7 @@ std::optional<PRWindow> readWindow(const TdcmHdrObj& item) {
                     item.ReadTagValue(PRTag::VoiLutFunction));
 }
 
-// Both in one element.
+// Reads centre and width from one element.
 std::optional<PRWindow> readWindow(const TdcmHdrObj& item, TTagArray tag) {
     return toWindow(item.ReadTagValue(tag, 1), item.ReadTagValue(tag, 2),
                     item.ReadTagValue(PRTag::VoiLutFunction));
@@ -111,7 +111,7 @@ public:
         ReadReferences();
         ReadAreas();
         ReadWindows();
-        // Every state says it; that of an unturned series is none.
+        // Every state has a turn; one that turns nothing is not recorded.
         if (const auto turn = readTurn(m_data, m_old); turn && *turn != PRTurn())
             m_state.m_forSeries.turn = turn;
         if (!m_state.m_own) return;
@@ -122,8 +122,8 @@ public:
 private:
     using Record = TdcmPRObj::Record;
 
-    // The images of an item with the frames that it names. Of an object of other makers without frames all
-    // are meant; our own files leave them out for images of one frame.
+    // Calls `use` for each image and frame that an item names. Without frame numbers, files of other makers
+    // mean all frames; our own leave them out for images of one frame.
     template <class Use>
     void ForImages(const TdcmHdrObj& item, const Use& use) {
         for (int i = 1; const TdcmHdrObj* named = item.GetSubSequenceItem(PRTag::ReferencedImageSequence, i);
@@ -160,7 +160,7 @@ private:
         }
     }
 
-    // Signed numbers in an unsigned element; 0 is none.
+    // Schemes can be negative, but the element is unsigned. 0 means none.
     static std::optional<int> ReadScheme(const TdcmHdrObj& item) {
         const int scheme = qint16(item.ReadTagValue(PRTag::ColorScheme).toInt());
         return scheme ? std::optional(scheme) : std::nullopt;
@@ -194,12 +194,12 @@ private:
             area.mode = PRArea::TrueSize;
         if (area.mode == PRArea::Magnify && !(area.magnification > 0)) return std::nullopt;
         if (m_old) {
-            // One that begins at 1 and is fitted is the whole image, recorded by nobody.
+            // A fitted area that begins at 1 is the whole image, recorded by nobody.
             if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1)) return std::nullopt;
             area.isTurned = true;
             return area;
         }
-        // What this system fits is the whole image.
+        // An area that this system fits is always the whole image.
         if (m_state.m_own && area.mode == PRArea::ScaleToFit) return std::nullopt;
         if (area.topLeft.x() > area.bottomRight.x()) std::swap(area.topLeft.rx(), area.bottomRight.rx());
         if (area.topLeft.y() > area.bottomRight.y()) std::swap(area.topLeft.ry(), area.bottomRight.ry());
@@ -207,7 +207,8 @@ private:
         return area;
     }
 
-    // Behind the image's table when it was set there: others get a table that has it worked in.
+    // A window that was set behind the image's VOI table has an element of its own: other programs get a
+    // table that includes it.
     std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) const {
         if (std::optional<PRWindow> window = readWindow(item, PRTag::TableWindow)) {
             window->of = PRWindow::TableOutput;
@@ -222,7 +223,7 @@ private:
     void ReadWindows() {
         for (int i = 1; const TdcmHdrObj* item = m_data.GetSubSequenceItem(PRTag::SoftcopyVoiLutSequence, i);
              ++i) {
-            // Written for other programs: what follows from the image itself.
+            // Windows that follow from the image itself were written for other programs only.
             const QString explanation = item->ReadTagValue(PRTag::WindowExplanation);
             if (m_state.m_own &&
                 (explanation == QLatin1String(PROwnWindow) || explanation == QLatin1String(PRChangedWindow)))
@@ -235,7 +236,7 @@ private:
         }
     }
 
-    // One change of all images, of which each has its own window in the file.
+    // Reads the reader's change to all images. Each also has a window of its own in the file.
     void ReadSeriesWindow() {
         const auto value = [this](int place) { return m_data.ReadTagValue(PRTag::SeriesWindow, place); };
         std::optional<PRWindow> window = toWindow(value(1), value(2));

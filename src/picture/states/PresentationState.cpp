@@ -303,7 +303,7 @@ PRGroups TdcmPRObj::RecordedGroups() const {
 
 void TdcmPRObj::Clear(PRGroups groups) {
     m_forSeries.Clear(groups & FromProtocol);
-    // What a file had brought is gone from the screen: that is a change to store.
+    // Values that a file has brought disappear from the screen: that is a change to store.
     if (FLoadedFromFile)
         NoteChange(RecordedGroups() & groups);
     else
@@ -377,7 +377,7 @@ void TdcmPRObj::Override(const TdcmPRObj& later, const QString& seriesUid) {
 }
 
 void TdcmPRObj::Follow(const TdcmPRObj& stored) {
-    // What a protocol has set stays where the files say nothing.
+    // Values that a hanging protocol has set stay where the files have none.
     const PRGroups groups = (PRGroup::Area | PRGroup::Window | PRGroup::Turn | PRGroup::Filters) & ~Changed &
                             ~(FromProtocol & ~stored.RecordedGroups());
     FromProtocol &= ~groups;

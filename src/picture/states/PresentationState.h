@@ -32,7 +32,8 @@ struct PRImage {
 };
 
 struct PRWindow {
-    /// What width and centre count. An image with a VOI table can be windowed behind it, or without it.
+    /// The values that width and centre are for. An image with a VOI table can be windowed behind or without
+    /// it.
     enum Of { ModalityValues, TableOutput, WhatIsShown };  ///< the last one: older programs do not say
     double center = 0, width = 0;
     QString function = {};  ///< (0028,1056), empty for the usual linear one
@@ -87,14 +88,15 @@ public:
 
     QString FFileName;  ///< the file that it was last read from or written to
     bool FLoadedFromFile = false;
-    PRGroups Changed;  ///< of these kinds it has what the reader has set or taken away, and no file says so
-    int Changes = 0;   ///< grows with each of them
-    /// Of these kinds the series has what a hanging protocol has set: that is no change of the reader's, and
-    /// is not stored. Whatever the reader records of a kind for the series makes it his own.
+    PRGroups Changed;  ///< the kinds in which the reader has changed something that is in no file yet
+    int Changes = 0;   ///< grows with each change
+    /// The kinds in which a hanging protocol has set the values of the series. They are no change of the
+    /// reader's, and are not stored. A kind leaves this set when the reader records something of it for the
+    /// series.
     PRGroups FromProtocol = PRGroup::None;
     int Number = -1;  ///< n of its file "PSn.pre", -1 when it has none
-    /// Of two states the later one counts, and clocks of other stations may be ahead: the file's time of
-    /// creation is after this one. Invalid: the present time.
+    /// The file's time of creation will be after this one: of two states the later one counts, and clocks of
+    /// other stations may be ahead. Invalid: the present time.
     QDateTime LaterThan;
 
     /// Patient, study and the state's own identity. The recorded values are written into it on saving only.
@@ -105,7 +107,7 @@ public:
     /// Empties the state and gives it new UIDs.
     void CreateNewPRObject(const QString& label = "UNNAMED", const QString& description = {},
                            const QString& creator = {});
-    /// Patient and study elements, and the character set that they are in.
+    /// Copies patient and study elements from an image, with the character set that they are in.
     void AssignStudyLevelTags(const TdcmHdrObj& image);
     /// Puts the texts of patient and study into another character set. False, and all as before, when it
     /// lacks one of their characters. Do it before saving: our stored measurements are UTF-8 in any set, so a
@@ -121,12 +123,12 @@ public:
     /// @{
     /// False when the file is no presentation state.
     bool LoadFromFile(const QString& fileName);
-    /// Written by this system: other states are shown only when they are named (StateOfFile).
+    /// Whether this system has written the state. Others are shown only when they are named (StateOfFile).
     bool IsOwn() const { return m_own; }
     /// "PS3.pre", the name that a state has in the folder of its study, and back: -1 for another name.
     static QString FileNameOf(int number);
     static int NumberOf(const QString& fileName);
-    /// The groups that the state speaks of, as its label says.
+    /// The groups that the state has values for, as its label says.
     PRGroups Carries() const { return m_label; }
     /// Writes a complete Part 10 file. Grey scale and windows that nobody changed are taken from the headers
     /// of the referenced images, and copied measurements that no view has shown are measured: use a worker.
@@ -140,16 +142,17 @@ public:
     /// Becomes a copy of the other state with these groups alone, labelled accordingly; identity and
     /// references are copied, too.
     void TakeFrom(const TdcmPRObj& other, PRGroups groups);
-    /// Runs `set`; what it records for the series is the protocol's. Single images keep what they have.
+    /// Runs `set`. What it records for the series counts as set by a hanging protocol. Single images keep
+    /// their values.
     void RecordForProtocol(const std::function<void()>& set);
     void ForgetProtocol();
-    /// Records on top what a later state says of the images of a series.
+    /// Replaces groups by those that a later state carries for the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
-    /// Takes over all kinds but those that the reader has changed, and findings.
+    /// Takes over what is stored, except findings and the kinds that the reader has changed.
     void Follow(const TdcmPRObj& stored);
     /// @}
 
-    /// 1: values go to single images; 0: to the series, and the images' own go. Changes no recorded value.
+    /// 1: values are recorded for images; 0: for the series, in place of the images' own. Changes no value.
     int Scope() const { return m_scope; }
     void SetScope(int value) { m_scope = value == 1 ? 1 : 0; }
 

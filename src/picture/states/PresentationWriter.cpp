@@ -131,8 +131,8 @@ private:
         }
     }
 
-    // Writes a sequence with one item for all images for which `write` leaves the same: the standard allows
-    // each image once. One item for all of them names none.
+    // Writes a sequence with one item for all images with the same key, as the standard allows each image
+    // once. A single item is for all images and names none.
     template <class Write, class Key>
     void WriteGrouped(TTagArray tag, const Key& keyOf, const Write& write) {
         m_data.DeleteTag(tag);
@@ -239,7 +239,7 @@ private:
         m_data.AddTag(PRTag::RescaleType, type);
     }
 
-    // What is recorded for the image and takes effect on it.
+    // The recorded window that takes effect on the image.
     std::optional<PRWindow> RecordedWindow(const PRImage& image) const {
         std::optional<PRWindow> window = m_state.GetWindow(image);
         const ImageFacts& own = FactsOf(image);
@@ -292,7 +292,7 @@ private:
         return PRNumberText(own.slope) + '/' + PRNumberText(own.intercept);
     }
 
-    // The reader's change to all images, as it is to come back here.
+    // Writes the reader's change to all images, for this system alone.
     void WriteSeriesWindow() {
         m_data.DeleteTag(PRTag::SeriesWindow);
         const std::optional<PRWindow>& window = m_state.m_forSeries.window;
@@ -329,8 +329,8 @@ private:
 
     // --- area and turn
 
-    // What the view flips before it turns, a state turns before it flips: so each flip reverses the turn.
-    // Others know quarter turns only.
+    // The view flips first and turns then, a state the other way round, so a flip reverses the turn. Other
+    // programs know quarter turns only.
     static void WriteTurn(TdcmHdrObj& item, const PRTurn& turn) {
         const bool flip = turn.flipRight != turn.flipDown;
         const int quarter = QuarterTurn(turn), angle = quarter + (turn.flipDown ? 180 : 0);
@@ -344,7 +344,8 @@ private:
 
     static int QuarterTurn(const PRTurn& turn) { return 90 * int(std::nearbyint(turn.angle / 90)); }
 
-    // What all images have; else that of the series, and those that differ say so in their areas.
+    // The turn of all images, if they have the same; else that of the series, and images that differ have
+    // their own in their areas.
     PRTurn CommonTurn() const {
         const PRTurn series = m_state.m_forSeries.turn.value_or(PRTurn());
         std::optional<PRTurn> common;
@@ -388,7 +389,7 @@ private:
 
     PRTurn TurnOf(const PRImage& image) const { return m_state.GetTurn(image).value_or(PRTurn()); }
 
-    // What is recorded; an empty area is the whole image, whatever its size.
+    // The recorded area. An empty one becomes the whole image, whatever its size.
     PRArea AreaOf(const PRImage& image) const {
         const ImageFacts& own = FactsOf(image);
         PRArea area = m_state.GetFieldOfView(image).value_or(PRArea());
@@ -469,7 +470,7 @@ private:
             for (const ViewMarks::Mark& mark : marked.marks.entries) entries[int(mark.id)] = mark.entry;
     }
 
-    // Its file is known: references that were read from a state name it without its folder.
+    // Whether the image's file is known. References that were read from a state name it without its folder.
     static bool IsAtHand(const PRImage& image) {
         return QFileInfo(FrameKey::parse(image.key).file).isAbsolute();
     }

@@ -24,17 +24,17 @@ public:
     /// Records what a file says in the state of each series that it references. False, and scope -1, when the
     /// file is no state of this system.
     bool AddPSFromFile(const QString& file, int& scope);
-    /// The same with several files, in the order in which they were made: a full state replaces all that was
-    /// recorded for its series, a reduced one its own group. scope: that of the files, -1 when they differ.
+    /// Records what several files say, in the order in which they were made: a full state replaces all that
+    /// was recorded for its series, a reduced one its own group. scope: that of all files, or -1.
     void AddPSFromFiles(const QStringList& files, int& scope);
 
     /// Forgets all but what the reader has changed and no file has.
     void KeepChanged();
     void Clear();
 
-    /// What is recorded for the series, for a worker. Never null.
+    /// A copy of the series' state, for a worker. Never null.
     std::unique_ptr<TdcmPRObj> CopyOf(const QString& seriesUid) const;
-    /// The same states once more, for a worker that makes pictures while the user goes on.
+    /// A copy of all states, for a worker that makes pictures while the user goes on.
     std::shared_ptr<const TprivatePRContainer> Copy() const;
 
 private:

@@ -7,7 +7,7 @@
 
 namespace disc {
 
-/// What every data disc is made of.
+/// The size of a block of every data disc, in bytes.
 constexpr std::uint32_t blockSize = 2048;
 
 /// What is written onto a disc, from its first block to its last.

@@ -51,7 +51,8 @@ WriteStep::Action actionOf(burn::burn_drive_status status) {
     }
 }
 
-/// The pieces that a quick check reads: what leads to the files, the end, and some of all between.
+/// The pieces that are read back. For a quick check: those that list the files, the end, and some from all
+/// over the disc.
 std::set<std::uint32_t> piecesToCheck(Verification level, std::uint32_t leadingBlocks, std::uint32_t pieces) {
     std::set<std::uint32_t> chosen;
     const std::uint32_t leading = level == Verification::Full
@@ -141,7 +142,7 @@ private:
         return burn::burn_drive_wrote_well(drive) ? succeeded : writeFailed;
     }
 
-    /// Until libburn's writing thread is over.
+    /// Returns when libburn's writing thread has ended.
     void waitForWriting(burn::burn_drive* drive) {
         burn::burn_progress progress{};
         Clock::time_point lastSign = Clock::now();
@@ -150,7 +151,7 @@ private:
             if (status != burn::BURN_DRIVE_IDLE) lastSign = Clock::now();
             // Refused, or failed before the first block.
             if (!m_feed.isAsked() && Clock::now() - lastSign > timeOfSilence) return;
-            // The drive hears this only while it writes, so it is said again until it has stopped.
+            // libburn takes a cancel only while the drive writes, so this is repeated until it has stopped.
             if (m_format.m_isCancelled || m_feed.code() != succeeded) {
                 m_feed.stop();
                 burn::burn_drive_cancel(drive);

@@ -35,11 +35,11 @@ class DataFormat {
 public:
     explicit DataFormat(std::shared_ptr<Recorder> recorder) : m_recorder(std::move(recorder)) {}
 
-    /// Whether nothing can be added to the disc later; at first so. Fails, and closes the disc all the same,
-    /// when the disc in the recorder cannot stay open.
+    /// Whether the disc is closed, so that nothing can be added later; true at first. With false it fails
+    /// when the disc in the recorder cannot stay open; the disc is then closed all the same.
     Code setForceClosed(bool isClosed);
     void setVerification(Verification level) { m_verification = level; }
-    /// Hears at each change of the action and twice a second how far the writing is, in the thread that
+    /// `listener` gets the progress at each change of the action and twice a second, in the thread that
     /// writes.
     void advise(std::function<void(const WriteStep&)> listener) { m_listener = std::move(listener); }
 

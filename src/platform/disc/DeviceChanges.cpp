@@ -18,7 +18,7 @@ constexpr std::chrono::seconds timeBetweenLooks(1);
 
 struct Sight {
     char letter = 0;
-    std::uint64_t disc = 0;  ///< 0 without one, otherwise another number for each
+    std::uint64_t disc = 0;  ///< 0 without a disc, otherwise a number that changes with the disc
 };
 using Sights = std::map<std::string, Sight>;  ///< by the recorder's id
 
@@ -33,7 +33,7 @@ public:
         const bool hasDiscs = bool(listener.discs);
         const Sights now = look(hasDiscs);
         const std::lock_guard lock(m_lock);
-        // Who listened already is told the differences at the next look.
+        // Earlier listeners get the differences at the next look, so what they have seen must stay.
         if (m_listeners.empty()) m_seen = now;
         if (hasDiscs && m_discListeners++ == 0)
             for (const auto& [id, sight] : now)

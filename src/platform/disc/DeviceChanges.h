@@ -26,7 +26,8 @@ public:
     using DiscListener =
         std::function<void(std::uint32_t message, std::uint64_t event, const Volume* record)>;
 
-    /// What changes from now on is told. The result is for unadvise(). The second one asks every drive once.
+    /// Calls the listener for each change from now on. The result is for unadvise(). adviseDiscs asks every
+    /// drive once.
     static int adviseRecorders(RecorderListener listener);
     static int adviseDiscs(DiscListener listener);
     /// No call of the listener follows. Waits for one that is under way, unless it comes from within it.

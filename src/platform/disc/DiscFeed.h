@@ -17,7 +17,7 @@ struct burn_source;
 
 namespace disc {
 
-/// 64 bits that differ when any 8 bytes of the data do.
+/// A checksum of 64 bits. A difference within 8 aligned bytes always changes it.
 std::uint64_t checksumOf(const std::byte* data, std::size_t size);
 
 /// Hands a BlockSource to libburn, which asks for single blocks and must not be kept waiting: a thread reads
@@ -36,18 +36,18 @@ public:
 
     /// Begins to read; returns a source for libburn, to be freed by burn_source_free before this object.
     burn::burn_source* start();
-    /// No more data are wanted: whoever waits for some gets none.
+    /// Ends the feed: a thread that waits for data gets none.
     void stop();
 
-    /// libburn calls a drive idle while its writing thread still tidies up and uses it. This tells whether
-    /// the thread has begun to take blocks, and whether it is really over.
+    /// Whether libburn's writing thread has begun to take blocks, and whether it has really ended. libburn
+    /// calls a drive idle while this thread still uses it.
     bool isAsked() const { return m_isAsked; }
     bool isThreadOver() const { return m_isThreadOver; }
 
     /// Why the data came to an early end. libburn does not hear of it, and would fill up with zeros.
     Code code() const { return m_code; }
     std::uint32_t blocksRead() const { return m_blocksRead; }
-    /// One for each piece, complete once everything was written.
+    /// One checksum for each piece; complete when everything is written.
     const std::vector<std::uint64_t>& checksums() const { return m_checksums; }
 
 private:

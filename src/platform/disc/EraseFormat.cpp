@@ -17,7 +17,7 @@ namespace disc {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr int blocksPerWrite = 16;  // what every such disc takes
+constexpr int blocksPerWrite = 16;  // every overwritable disc accepts this many
 constexpr int erasedBlocks = 512;
 
 Code removeImage(const FileRecorder& folder) {

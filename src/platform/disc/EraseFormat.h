@@ -12,7 +12,8 @@ class EraseFormat {
 public:
     explicit EraseFormat(std::shared_ptr<Recorder> recorder) : m_recorder(std::move(recorder)) {}
 
-    /// Hears, in the thread that erases, how many seconds have passed and how many it will take in all.
+    /// `listener` gets the seconds that have passed and those that erasing takes in all, in the thread that
+    /// erases.
     void advise(std::function<void(int elapsed, int expected)> listener) { m_listener = std::move(listener); }
 
     /// Returns when the disc is blank. It cannot be cancelled.

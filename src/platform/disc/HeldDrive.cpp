@@ -34,7 +34,7 @@ Burning& burning() {
     return only;
 }
 
-/// libburn collects its messages until somebody asks for them.
+/// Hands libburn's messages to the sink. libburn collects them until they are asked for.
 void passMessages() {
     const std::lock_guard lock(burning().sinkLock);
     char all[] = "ALL", text[BURN_MSGS_MESSAGE_LEN], severity[80];
@@ -132,7 +132,7 @@ void HeldDrive::waitUntilIdle(const std::function<void(const burn::burn_progress
         look(progress);
         std::this_thread::sleep_for(timeBetweenLooks);
     }
-    std::this_thread::sleep_for(timeBetweenLooks);  // the thread uses the drive a moment longer than it says
+    std::this_thread::sleep_for(timeBetweenLooks);  // libburn still uses the drive for a moment
 }
 
 burn::burn_drive* HeldDrive::drive() const {

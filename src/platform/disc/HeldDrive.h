@@ -14,7 +14,8 @@ struct burn_progress;
 
 namespace disc {
 
-/// Who gets the lines that libburn writes about its work; they are for the log only. Any thread calls it.
+/// Sets what receives libburn's messages about its work, which are for the log only. Any thread may call
+/// `sink`.
 void setMessageSink(std::function<void(const std::string&)> sink);
 
 /// Opens libburn for this process; every operation does it. False when it is not usable.
@@ -36,7 +37,8 @@ public:
     /// Why the recorder could not be taken; drive() is null then.
     Code code() const { return m_code; }
     burn::burn_drive* drive() const;
-    /// Calls what starts a long operation of libburn, which keeps one list of them for all drives.
+    /// Calls `operation`, which starts a long job of libburn. One at a time, as libburn has one list of jobs
+    /// for all drives.
     void start(const std::function<void()>& operation) const;
     /// After the start of a formatting or erasing: calls `look` twice a second until it is over.
     void waitUntilIdle(const std::function<void(const burn::burn_progress&)>& look) const;

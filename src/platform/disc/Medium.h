@@ -31,8 +31,8 @@ enum class MediaType {
 /// The disc in a recorder.
 struct Medium {
     int profile = 0;  ///< the kind, as drives number it
-    /// Nothing is written on it. On a disc that can be overwritten, which drives always call blank: it was
-    /// never formatted, or its first MiB is zero.
+    /// Nothing is written on the disc. Drives call every overwritable disc blank, so such a one counts as
+    /// blank only when it was never formatted or its first MiB is zero.
     bool isBlank = false;
     bool isUnformatted = false;
     bool canStayOpen = false;  ///< something can be added after a first writing
@@ -49,12 +49,12 @@ struct Medium {
     /// Has to be erased as a whole before it is written again.
     bool isErasable() const;
 
-    /// Takes the drive for a moment, unless the same disc was asked before. For a drive that answers slowly
-    /// this may last ten seconds.
+    /// Reads the facts about the disc in a recorder. Takes the drive for a moment, at worst for ten seconds,
+    /// unless the same disc was read before.
     static Code read(const Recorder& recorder, Medium& medium);
-    /// The same for a drive that is held already.
+    /// Reads them through a drive that is held already.
     static Code read(const Recorder& recorder, const HeldDrive& held, Medium& medium);
-    /// After the disc was written, erased or moved.
+    /// Call after the disc was written, erased or moved, so that read() asks the drive again.
     static void forget(const Recorder& recorder);
 };
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Points: start and end of line A, end and start of line B, where they meet; none: (0,0).
+// Points: start and end of line A, end and start of line B, where they meet; (0,0) when they do not.
 class Angle : public MeasurementKind {
 public:
     Angle()

@@ -6,7 +6,7 @@
 
 namespace {
 
-// What a field of the stored text holds as it is; all else is coded.
+// Whether a field of the stored text can hold this text as it is. Others are coded.
 bool isPlain(const QString& text) {
     return !text.startsWith(QLatin1String("{{")) && !text.contains('\\') &&
            !text.contains(QLatin1String("<<")) && std::none_of(text.begin(), text.end(), [](QChar c) {
@@ -52,7 +52,7 @@ public:
                  .anchor = entry.points[0]}};
     }
 
-    // Without an arrow there is one place, and it moves the text.
+    // Without an arrow there is one handle, which moves the text.
     QList<MeasurementHandle> Handles(const MeasurementEntry& entry) const override {
         if (HasArrow(entry)) return MeasurementKind::Handles(entry);
         return {{.image = entry.points[0]}};

@@ -4,8 +4,8 @@
 
 namespace {
 
-// The spacing that holds for the whole image in place of the file's own: no points, no figure. The distance
-// that stands right before it is the line that it was made from; the bare one of older programs has none.
+// The spacing that replaces the file's own for the whole image. It has no points and no figure. The distance
+// right before it in the store is the line that it was made from; bare ones of older programs have none.
 class Calibration : public MeasurementKind {
 public:
     explicit Calibration(Measurement number)

@@ -42,7 +42,7 @@ public:
                            .isLength = false,
                            .isRegion = false}) {}
 
-    // From a diameter of each head.
+    // Makes the four entries from a diameter of each head.
     QList<MeasurementEntry> Made(const MeasurementEntry& empty, const QList<QPointF>& drawn,
                                  const MeasurementScale& scale) const override {
         QList<MeasurementEntry> parts(4, empty);
@@ -69,7 +69,7 @@ public:
         return parts;
     }
 
-    // An arm has its place by the normal angle at first, and no number until somebody has moved it.
+    // An arm begins at the normal angle, and shows no value until somebody has moved it.
     void Complete(MeasurementEntry& part, const PixelUnit& unit) const override {
         if (isHead(part)) return;
         QList<QPointF>& p = part.points;

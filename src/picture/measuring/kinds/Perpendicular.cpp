@@ -7,7 +7,7 @@
 
 namespace {
 
-// Two kinds under one number. The angle stands behind the points.
+// What the two kinds with this number share. Their stored text has the angle behind the points.
 class RightAngled : public MeasurementKind {
 public:
     using MeasurementKind::MeasurementKind;
@@ -72,7 +72,7 @@ public:
     }
 };
 
-// Points: base line: start, end; foot, point, and from there the way to the foot half as far again.
+// Points: base line: start, end; foot; point; a place beyond the foot, half as far from it as the point.
 class PointToLine : public RightAngled {
 public:
     PointToLine()
@@ -117,7 +117,7 @@ public:
         drawing.LabelBeside(p[3], p[2], entry.text);
     }
 
-    // The base line moves with all the rest only.
+    // The base line has no handles: it only moves with the whole entry.
     QList<MeasurementHandle> Handles(const MeasurementEntry& entry) const override {
         return {{3, entry.points[3]}, {.image = entry.points[2]}, {.image = entry.points[4]}};
     }

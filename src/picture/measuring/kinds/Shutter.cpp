@@ -5,8 +5,8 @@
 
 namespace {
 
-// Points: two opposite corners of what stays visible. The layer of shutters paints it, and a stored state
-// tells other programs by elements of its own.
+// Points: two opposite corners of what stays visible. The layer of shutters paints it, and a stored state has
+// separate elements for other programs (PresentationGraphics).
 class Shutter : public MeasurementKind {
 public:
     Shutter()

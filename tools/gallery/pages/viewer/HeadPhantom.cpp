@@ -15,8 +15,8 @@ namespace {
 
 using Vector = std::array<double, 3>;
 
-// In shares of half the head: what each adds to the density, its half axes, its middle and its turn in
-// degrees.
+// A part of the head: what it adds to the density, its half axes and its middle in shares of half the head,
+// and its turn in degrees.
 struct Ellipsoid {
     double density;
     Vector axes, middle;

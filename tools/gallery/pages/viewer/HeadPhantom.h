@@ -2,6 +2,6 @@
 
 #include "database/StudyInfo.h"
 
-/// A study that belongs to nobody, to look at where no other is: the head of Shepp and Logan, made of
-/// ellipsoids, as three series of a CT. Written into the folder.
+/// Writes a study of no patient into the folder, to look at when there is no other: the head of Shepp and
+/// Logan, made of ellipsoids, as three CT series.
 TArrStudyInfo MakeHeadStudy(const QString& folder);
