@@ -6,11 +6,14 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QtConcurrent>
+#include <atomic>
 
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/ImageBox.h"
 #include "platform/DurableFiles.h"
 #include "platform/Rights.h"
@@ -85,11 +88,13 @@ void Correction::ReadList() {
 
 void Correction::TakePlaces(const QList<Object>& objects) {
     m_objects = objects;
-    for (const Object& object : objects) {
-        if (object.copy.isEmpty()) continue;
+    std::atomic<bool> isWritten = true;
+    QtConcurrent::blockingMap(&PartWorkers(), objects, [&](const Object& object) {
+        if (object.copy.isEmpty()) return;
         Rights::closeFile(object.copy);
-        if (!DurableFiles::flush(object.copy)) throw Error(object.copy + " cannot be written");
-    }
+        if (!DurableFiles::flush(object.copy)) isWritten = false;
+    });
+    if (!isWritten) throw Error(m_folder + " cannot be written");
     SaveList();
     try {
         Move();
@@ -119,7 +124,8 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside && !object.original.isEmpty()) continue;
-        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy))
+        // An import that was refused can have taken the copy away.
+        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy) && QFileInfo::exists(object.place))
             isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&
                                    DurableFiles::rename(AsideOf(i), object.original));

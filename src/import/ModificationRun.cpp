@@ -4,9 +4,12 @@
 #include <QFileInfo>
 #include <QPointer>
 #include <QSet>
+#include <QtConcurrent>
+#include <atomic>
 
 #include "core/Background.h"
 #include "core/Logger.h"
+#include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/CorrectionNotes.h"
 #include "database/ImageBox.h"
@@ -73,6 +76,51 @@ QString namesOf(const QStringList& files) {
                                   {series, image});
     }
     return names.join('\n');
+}
+
+// A file of an order and its corrected copy.
+struct Copy {
+    Correction::Object object;
+    QString stateName{};  // of a presentation state that goes to another study
+    bool isDamaged = false;
+    std::exception_ptr problem{};
+
+    void Write(const ModificationOrder& order, const ImageBox& box);
+};
+
+void Copy::Write(const ModificationOrder& order, const ImageBox& box) {
+    const QFileInfo file(object.original);
+    if (!isState(file.fileName())) object.changed = file.lastModified().toMSecsSinceEpoch();
+    ModifiedCopies(order).Write(object.original, object.copy, stateName);
+    const TdcmHdrObj written(object.copy);
+    object.place = isState(file.fileName()) ? box.studyFolder(order.newStudyUid) +
+                                                  (stateName.isEmpty() ? file.fileName() : stateName)
+                                            : box.imageFile(written.ReadTagValue(Tag::StudyInstanceUID),
+                                                            written.ReadTagValue(Tag::SeriesInstanceUID),
+                                                            written.ReadTagValue(Tag::SOPInstanceUID));
+    if (object.place.isEmpty()) throw Error(object.original + " would get an invalid UID");
+}
+
+// Throws the first problem but for damaged originals, which are marked.
+void writeAll(QList<Copy>& copies, const ModificationOrder& order, const ImageBox& box,
+              const std::function<void(int done, int all)>& tell) {
+    std::atomic<int> written = 0;
+    std::atomic<bool> hasFailed = false;
+    QtConcurrent::blockingMap(&PartWorkers(), copies, [&](Copy& copy) {
+        if (hasFailed) return;
+        try {
+            copy.Write(order, box);
+            tell(++written, int(copies.size()));
+        } catch (const DamagedObject& e) {
+            TLogger::getInstance()->LogError(e.Message(), "Modify");
+            copy.isDamaged = true;
+        } catch (...) {
+            copy.problem = std::current_exception();
+            hasFailed = true;
+        }
+    });
+    for (const Copy& copy : std::as_const(copies))
+        if (copy.problem) std::rethrow_exception(copy.problem);
 }
 
 // The files of an order that cannot go on without an answer: damaged ones, or documents that have come since
@@ -160,16 +208,17 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const QStringList files = filesOf(order, box);
     if (files.isEmpty()) throw Error("There are no files of study " + order.studyUid);
     const bool isOtherStudy = order.newStudyUid != order.studyUid;
-    QuestionableFiles damaged;
+    const QString states = box.studyFolder(order.newStudyUid);
+    QSet<QString> taken;
+    QHash<QString, QString> names;  // of states: the object and its copy in the study's folder share one
     CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
-    QStringList sources;
+    QList<Copy> copies;
     for (const QString& file : files) {
         if (order.deleted.contains(file)) {
             objects << Correction::Object{file, {}, {}};
             continue;
         }
-        sources << file;
         const TdcmHdrObj header(file);
         CorrectionNotes::Learn(header, formerNames);
         if (order.anonymizer) order.anonymizer->Learn(header);
@@ -181,37 +230,21 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         if ((order.makeNewUids || leavesItsSeries) && !order.newUids.contains(series))
             order.newUids[series] = GenerateUID(3);
         if (order.makeNewUids && !order.newUids.contains(sop)) order.newUids[sop] = GenerateUID(4);
-    }
-    const ModifiedCopies copies(order);
-    const QString states = box.studyFolder(order.newStudyUid);
-    QSet<QString> taken;
-    QHash<QString, QString> names;  // of states: the object and its copy in the study's folder share one
-    for (const QString& file : std::as_const(sources)) {
-        const QString number = QString::number(objects.size());
-        Correction::Object object{file, correction.Folder() + number + (isState(file) ? ".pre" : ".dcm"), {}};
-        QString stateName;
+        const QString path = correction.Folder() + QString::number(copies.size());
+        Copy copy{.object = {file, path + (isState(file) ? ".pre" : ".dcm"), {}}};
         if (const QString carried =
-                QFileInfo(TdcmHdrObj(file).ReadTagValue(0x0071, 0x0030).replace('\\', '/')).fileName();
+                QFileInfo(header.ReadTagValue(0x0071, 0x0030).replace('\\', '/')).fileName();
             isOtherStudy && isState(carried)) {
             if (!names.contains(carried)) names[carried] = freeStateName(states, carried, taken);
-            stateName = names[carried];
+            copy.stateName = names[carried];
         }
-        if (!isState(file)) object.changed = QFileInfo(file).lastModified().toMSecsSinceEpoch();
-        try {
-            copies.Write(file, object.copy, stateName);
-        } catch (const DamagedObject& e) {
-            TLogger::getInstance()->LogError(e.Message(), "Modify");
-            damaged.files << file;
-            continue;
-        }
-        const TdcmHdrObj written(object.copy);
-        object.place = isState(file) ? states + (stateName.isEmpty() ? QFileInfo(file).fileName() : stateName)
-                                     : box.imageFile(written.ReadTagValue(Tag::StudyInstanceUID),
-                                                     written.ReadTagValue(Tag::SeriesInstanceUID),
-                                                     written.ReadTagValue(Tag::SOPInstanceUID));
-        if (object.place.isEmpty()) throw Error(file + " would get an invalid UID");
-        objects << object;
-        tell(int(objects.size()), int(files.size()));
+        copies << copy;
+    }
+    writeAll(copies, order, box, tell);
+    QuestionableFiles damaged;
+    for (const Copy& copy : std::as_const(copies)) {
+        if (copy.isDamaged) damaged.files << copy.object.original;
+        objects << copy.object;
     }
     if (!damaged.files.isEmpty()) throw damaged;
     if (const QStringList documents = NewDocuments(); !documents.isEmpty())

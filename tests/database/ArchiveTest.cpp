@@ -316,6 +316,19 @@ TEST_F(ArchiveDoor, TheMarkOfWhatIsMissingGoesWithTheImages) {
     }
 }
 
+TEST_F(ArchiveDoor, ACorrectionIsUndoneAlsoWhenACopyHasGone) {
+    const TStudyInfo object = TestArchive::object(1, 1, 1);
+    files.enter(object);
+    const QString original = files.pathOf(object), place = files.pathOf(TestArchive::object(2, 1, 1));
+    Correction correction(files.connection.Box());
+    ASSERT_TRUE(QFile::copy(original, correction.Folder() + "0.dcm"));
+    correction.TakePlaces({{original, correction.Folder() + "0.dcm", place}});
+    ASSERT_TRUE(!QFile::exists(original) && QFile::remove(place));
+    correction.Undo();
+    EXPECT_TRUE(QFile::exists(original));
+    EXPECT_FALSE(QFile::exists(correction.Folder())) << "the next start would go on with it";
+}
+
 TEST_F(ArchiveDoor, SeriesThatNobodyHasCountedAreMissedInTheOtherStudy) {
     const auto parts = archive.Parts();
     parts->Begin(one, {}, "Main");

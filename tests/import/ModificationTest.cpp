@@ -177,7 +177,7 @@ TEST_F(Modification, OriginalsStayWhenACopyCannotBeFlushed) {
     const auto [outcome, text] = modify(order("Other^Name"));
     qunsetenv("FLUSH_FAILS");
     EXPECT_EQ(outcome, ModificationRun::Failed);
-    EXPECT_TRUE(text.contains("/0.dcm cannot be written")) << qPrintable(text);
+    EXPECT_TRUE(text.contains("cannot be written")) << qPrintable(text);
     EXPECT_EQ(objects(), before);
     for (const QString& file : before)
         EXPECT_NE(TdcmHdrObj(file).ReadTagValue(Tag::PatientName), "Other^Name");
