@@ -113,7 +113,7 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
         grid->setColumnMinimumWidth(column, columnWidths[column] / 2);
         grid->setColumnStretch(column, columnWidths[column] / 10);
     }
-    grid->setColumnStretch(4, 80);
+    grid->setColumnStretch(4, 57);
     grid->setRowStretch(3, 1);
     for (TDateField* date : {m_from, m_to}) date->AllowComingDays();
     m_birthDate->SetDate(QDate(1970, 1, 1));
