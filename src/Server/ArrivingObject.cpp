@@ -10,9 +10,9 @@
 namespace {
 
 constexpr qsizetype longestHeader = 4 << 20;
-constexpr int mostMistaken = 50;           // beginnings of pixels: each costs a look at the whole header
+constexpr int mostMistaken = 50;           // places like the pixels: each costs a check of the header
 constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
-constexpr quint32 elementSize = 12;  // of an explicit element that is long, or a number, before its value
+constexpr quint32 elementSize = 12;  // bytes of an explicit OW element before its value, or of a group length
 
 const QByteArray pixelTag("\xe0\x7f\x10\x00", 4), pixelGroupTag("\xe0\x7f\x00\x00", 4);
 
@@ -83,8 +83,8 @@ void ArrivingObject::take(const char* bytes, qsizetype size) {
     lookForPixels();
 }
 
-// The same bytes can stand within another value, and icons have pixels, too: it is the dataset's own element
-// when all before it is complete.
+// Looks for the dataset's own pixels. The same bytes can be within another value, and icons have pixels, too,
+// so everything before them must be complete.
 void ArrivingObject::lookForPixels() {
     for (qsizetype at; (at = m_held.indexOf(pixelTag, m_searched)) >= 0; m_searched = at + 1) {
         m_searched = at;
@@ -113,8 +113,8 @@ void ArrivingObject::beginPixels(qsizetype position) {
     take(rest.constData(), rest.size());
 }
 
-// Writes the first bytes of the header in the wanted form. False, and nothing is written, when they have it
-// or cannot be brought into it.
+// Writes the first `size` bytes of the header in the wanted form. Returns false and writes nothing when they
+// have it already or cannot be brought into it.
 bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
     const FileStructure::Result structure = FileStructure::check(m_held.constData(), size_t(size));
     if (!structure.isSound() || structure.memory > muchMemory ||
@@ -131,7 +131,7 @@ bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
         dataset.transferEnd();
     });
     if (result.bad()) return false;
-    // The length of the pixels' group has been counted without them.
+    // The toolkit has counted the length of the pixels' group without the pixels.
     if (header.last(std::min<qsizetype>(elementSize, header.size())).startsWith(pixelGroupTag))
         header.replace(header.size() - 4, 4, number(pixelGroupSize));
     writeFileHeader(m_target);
@@ -150,8 +150,8 @@ void ArrivingObject::writeUnchanged() {
     m_phase = Phase::Unchanged;
 }
 
-// Few objects have anything behind their pixels, and it can be of any size and kind. The file begins anew, as
-// the object came, and takes the pixels over.
+// Called when anything follows the pixels, which is rare. Begins the file anew in the received form, and
+// copies the pixels into it.
 void ArrivingObject::takeBack() {
     m_isReformed = false;
     m_phase = Phase::Unchanged;
@@ -159,7 +159,7 @@ void ArrivingObject::takeBack() {
     if (!m_file->Problem().empty()) return;
     QFile former(m_path);
     if (former.open(QFile::ReadOnly)) former.seek(former.size() - m_pixels);
-    QFile::remove(m_path);  // what is open can still be read
+    QFile::remove(m_path);  // the open file can still be read
     m_file.emplace(m_path.toStdString());
     writeUnchanged();
     m_file->Append(former, m_pixels);

@@ -15,17 +15,17 @@ struct StoredForm {
     E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: as received
     E_EncodingType lengths = EET_ExplicitLength;
     E_GrpLenEncoding groupLengths = EGL_recalcGL;
-    /// Whether a dataset is written so already.
+    /// Whether a dataset has this form already.
     std::function<bool(const FileStructure::Form&)> isMet;
 };
 
-/// A new file that takes an object as it arrives. The header is held until the pixels begin, and then written
-/// in the form that the server stores: so all is written once. What needs more (compressed pixels, a header
-/// that is damaged or very long, anything behind the pixels) is written as it comes and has to be encoded
-/// anew afterwards.
+/// Writes an object into a new file while it arrives. The header is held until the pixels begin, and then
+/// written in the form that the server stores, so that everything is written only once. Objects with
+/// compressed pixels, with a damaged or very long header, or with anything behind the pixels are written as
+/// they come, and have to be encoded anew afterwards.
 class ArrivingObject : private DcmConsumer {
 public:
-    /// Writes what stands in front of a dataset of this syntax.
+    /// Writes the file header for a dataset of this syntax.
     using FileHeader = std::function<void(DcmOutputStream&, E_TransferSyntax)>;
 
     /// Without a form the object is written as it comes.
@@ -34,9 +34,10 @@ public:
 
     /// Takes the dataset's bytes.
     DcmOutputStream& Stream() { return m_stream; }
-    /// After the last byte. The system's reason when anything could not be written, else empty.
+    /// Call after the last byte. Returns the system's reason when anything could not be written, else an
+    /// empty text.
     const std::string& Close();
-    /// After Close: the file has the wanted form, and its dataset came in another one.
+    /// After Close: whether the dataset came in another form and was written in the wanted one.
     bool IsReformed() const { return m_isReformed; }
 
 private:
@@ -66,8 +67,8 @@ private:
     const FileHeader m_fileHeader;
     Phase m_phase = Phase::Header;
     QByteArray m_held;                       ///< the header as it came, up to the first pixel
-    qsizetype m_searched = 0;                ///< so many bytes of it for the beginning of the pixels
-    int m_mistaken = 0;                      ///< what looked like this beginning and was none
+    qsizetype m_searched = 0;                ///< bytes of it already searched for the pixels
+    int m_mistaken = 0;                      ///< places that only looked like their beginning
     quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes
     bool m_isReformed = false;
 };

@@ -31,13 +31,13 @@ public:
     bool Stop();
     bool IsEnabled() const { return m_enabled; }
 
-    /// Before the first command of an association that can store something. False when no rule applies.
+    /// Call before the first command of an association that can store something.
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
     /// Whether what an association brings is sent on.
     bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
-    /// After each stored object: RoutedFile::Link of what was received.
+    /// Call after each stored object, with the RoutedFile::Link of the received file.
     bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
-    /// When the association has ended: its files may go.
+    /// Call when the association has ended, so that its files are sent.
     bool AssociationFinished(uint32_t id);
 
 private:

@@ -224,7 +224,7 @@ bool DcmDatabase::open(std::unique_lock<std::mutex>& lock) {
     return false;
 }
 
-// All that wait share one transaction.
+// Enters all waiting objects in one transaction.
 bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
     const Objects objects = std::exchange(m_waiting, {});
     lock.unlock();
@@ -236,7 +236,7 @@ bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
     return isOpen;
 }
 
-// In a quiet moment: a crash later on has less to settle.
+// Flushes the rows in a quiet moment, so that there is less to settle after a crash.
 bool DcmDatabase::secure() {
     const std::unique_lock nobody(m_onTheirWay, std::try_to_lock);
     return nobody.owns_lock() && m_registry->Secure();

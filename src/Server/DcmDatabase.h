@@ -23,7 +23,7 @@ class DcmDatabase {
 public:
     /// Throws std::runtime_error when the module or its export is missing.
     DcmDatabase(const std::string& databaseFolder, const std::string& imageBox);
-    /// Enters what still waits.
+    /// Enters the objects that still wait.
     ~DcmDatabase();
 
     /// Waits until all files of an earlier run have their rows, no longer than this.
@@ -31,7 +31,8 @@ public:
     /// Why nothing can be entered now; empty when it can.
     std::string GetProblem() const;
 
-    /// To be held from before a file gets its place until its rows are there. Throws std::runtime_error.
+    /// Announces a file. Hold the result from before the file gets its place until its rows are entered.
+    /// Throws std::runtime_error.
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
     /// See StudyRegistry. Correct throws std::runtime_error.
@@ -50,7 +51,7 @@ private:
 
     void checkIsOpen() const;
     void run();
-    void followSettings();  ///< under the lock: the character set of texts that name none
+    void followSettings();  ///< takes over the character set for texts that name none; under the lock
     bool open(std::unique_lock<std::mutex>& lock);
     bool enter(std::unique_lock<std::mutex>& lock);
     bool secure();
@@ -58,7 +59,7 @@ private:
     const std::u16string m_databaseFolder, m_imageBox;
     Module m_module;
     StudyRegistry* m_registry = nullptr;
-    std::shared_mutex m_onTheirWay;  ///< shared by all files between Expect and their rows
+    std::shared_mutex m_onTheirWay;  ///< held by all files between Expect and their rows
 
     mutable std::mutex m_mutex;  ///< guards what follows
     std::condition_variable m_changed;

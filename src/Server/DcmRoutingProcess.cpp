@@ -141,7 +141,7 @@ void DcmRoutingProcess::StartRouting() {
         SCU_LOG(ERROR, m_name, "Unhandled exception (" << error.what() << ")");
     }
     if (!isDelivered) {
-        // The end of the server is no failure; who stops it tells what is left.
+        // The end of the server is no failure. DcmRoutingProcessList::End reports what is left.
         if (!m_stop.IsSet()) SetFailed();
         return;
     }
@@ -149,7 +149,8 @@ void DcmRoutingProcess::StartRouting() {
     m_status = eRoutingFinished;
 }
 
-// People hear of it once for each node and kind of object; the log names every study.
+// Reports files whose SOP class the node does not accept: to people once for each node and class, in the log
+// for every study.
 void DcmRoutingProcess::tellWhatIsNotTaken(const std::vector<RoutedFile>& files) {
     std::map<std::pair<std::string, std::string>, int> counts;
     for (const RoutedFile& file : files) ++counts[{file.sopClass, file.study}];

@@ -22,32 +22,31 @@ enum eRoutingProcessStatus {
     eRoutingFinished  ///< delivered, given up, or never got a file
 };
 
-/// What one received association has brought, on its way to the destination of one rule. Every operation may
-/// be called from any thread.
+/// Sends the objects of one received association to the destination of one rule. Every operation may be
+/// called from any thread.
 class DcmRoutingProcess {
 public:
-    /// `number` counts the rules that apply to the association. Of `limits` the number of attempts and the
-    /// wait time count. `stop` ends a running attempt.
+    /// `number` counts the rules that apply to the association. Only the number of attempts and the wait time
+    /// of `limits` are used. `stop` ends a running attempt.
     DcmRoutingProcess(uint32_t associationId, unsigned number, const std::string& callingAETitle,
                       const DcmRoutingRule& rule, const DcmRoutingList& limits,
                       const DcmStoreSCU::Settings& settings, const WakeEvent& stop, KnownNodes& nodes);
 
     uint32_t GetAssociationId() const { return m_associationId; }
-    /// Stands in front of all messages about this process.
+    /// Begins all messages about this process.
     const std::string& GetName() const { return m_name; }
     /// The node, as "AETITLE@host:port".
     const std::string& GetDestination() const { return m_destination; }
     /// "calling AET: ..., destination AET: ..., files: ..."
     std::string Describe() const;
 
-    /// Names what has not been delivered and will not be any more, study by study, in the log and to people.
+    /// Reports the files that will not be delivered any more, study by study, in the log and to people.
     void TellWhatIsLeft() const;
 
-    /// Takes files until the sender has finished. False when it is too late, or when the node has got the
-    /// object lately.
+    /// Takes a file to send. False when the sender has finished already, or the node needs the file no more.
     bool AddFile(const RoutedFile& file);
     bool IsCollecting() const;
-    /// The sender has finished. True when there is something to send.
+    /// Call when the sender has finished. True when there is something to send.
     bool SetCollected();
 
     eRoutingProcessStatus GetStatus() const;
@@ -55,13 +54,13 @@ public:
     bool IsDue() const;
     /// Running, and the node has owed an answer for a while.
     bool IsNodeSilent() const { return m_isNodeSilent; }
-    /// For the routing thread, again and again: people hear of a node that has been silent for a day.
+    /// Tells people when the node has been silent for a day. The routing thread calls it again and again.
     void WatchSilence();
     void SetRunning();
     /// Plans the next attempt, or gives up after the last one.
     void SetFailed();
 
-    /// One attempt, in the caller's thread. What was delivered is not sent again by the next one.
+    /// Makes one attempt, on the caller's thread. The next one does not send delivered files again.
     void StartRouting();
 
 private:
@@ -79,7 +78,7 @@ private:
     const WakeEvent& m_stop;
     KnownNodes& m_nodes;
     std::atomic<bool> m_isNodeSilent = false;
-    Clock::time_point m_lastWord;  ///< of the node, or to people about it; the routing thread's own
+    Clock::time_point m_lastWord;  ///< last answer, or last notice of silence; routing thread only
 
     mutable std::mutex m_mutex;  ///< guards what follows
     DcmRoutingRule m_rule;       ///< its syntax may change with the files

@@ -75,7 +75,7 @@ bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
 
 void DcmRoutingProcessList::ProcessList() {
     Processes all, due;
-    // A node that owes answers takes no place from the others, and gets nothing more before it gives them.
+    // A silent node does not count for the limit of associations, and gets nothing more before it answers.
     std::set<std::string> silentNodes;
     unsigned running = 0;
     {
@@ -108,7 +108,7 @@ void DcmRoutingProcessList::ProcessList() {
 }
 
 bool DcmRoutingProcessList::startProcess(const std::shared_ptr<DcmRoutingProcess>& process) {
-    // The thread may have failed before it is seen here.
+    // Set before the thread starts, since that can fail before Add returns.
     process->SetRunning();
     try {
         m_threads.Add([process] { process->StartRouting(); }, process->GetName());
@@ -137,7 +137,7 @@ void DcmRoutingProcessList::End() {
     QElapsedTimer timer;
     timer.start();
     for (m_threads.RemoveFinished(); m_threads.Count() > 0; m_threads.RemoveFinished()) {
-        // Peers that answer get a proper end. Those that are silent hold a thread inside the toolkit.
+        // Nodes that answer get time for a proper end. A silent one would hold its thread in the toolkit.
         if (timer.hasExpired(politeEndMs)) Sockets::endAllConnections();
         std::this_thread::sleep_for(std::chrono::milliseconds(endStepMs));
     }

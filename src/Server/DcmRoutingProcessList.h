@@ -12,16 +12,16 @@
 /// themselves from their own threads; ProcessList and End belong to one thread, the routing thread.
 class DcmRoutingProcessList {
 public:
-    /// Once, before everything else.
+    /// Call once, before everything else.
     void Init(const DcmConfiguration& configuration);
 
-    /// One process for each of these rules.
+    /// Makes a process for each of these rules.
     void RegisterAssociation(uint32_t id, const DcmRoutingList& matches);
     /// False when the association has no process that takes files.
     bool AssociationIsRegistered(uint32_t id) const;
     /// False when none of its processes wants the file.
     bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
-    /// The association's processes may send. True when one of them has something to send.
+    /// Lets the association's processes send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
 
     /// Starts what is due, as far as there is room, and removes what is finished.
@@ -29,7 +29,7 @@ public:
     /// Ends what is running; nothing is delivered any more.
     void End();
 
-    /// To be set before End: running attempts see it.
+    /// Set it before End, so that running attempts end.
     WakeEvent& StopRequest() { return m_stop; }
 
 private:

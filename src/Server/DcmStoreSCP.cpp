@@ -54,8 +54,8 @@ DcmStoreSCP::DcmStoreSCP() {
 
 DcmStoreSCP::~DcmStoreSCP() = default;
 
-// What can keep the server from starting comes first. The port before the database: a second server must not
-// look at what the first one is just writing.
+// Steps that can keep the server from starting come first. The port comes before the database, since a second
+// server must not look at what the first one is just writing.
 OFCondition DcmStoreSCP::Init() {
     ServerNotice::Prepare();
     if (!loadSettings()) return EC_InternalError;
@@ -74,7 +74,7 @@ OFCondition DcmStoreSCP::Init() {
     return m_configuration.autorouting.general.enabled ? InitAutoRouting() : OFCondition(EC_Normal);
 }
 
-// Whoever asks for the server's state hears that it runs only when it does.
+// The status pipe opens only now, since its answers mean that the server runs.
 void DcmStoreSCP::OnListening() {
     const OFCondition result = StartStatusServer();
     if (result.bad())
@@ -107,7 +107,7 @@ bool DcmStoreSCP::loadSettings() {
         OFLOG_WARN(getScpLogger(), "Use what could be read of it last");
         ServerNotice::Tell(ServerNotice::configurationDamaged, {file});
     } else {
-        // With other settings it would store somewhere else, and nobody would notice.
+        // With default settings the server would store somewhere else, and nobody would notice.
         OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
         ServerNotice::Tell(ServerNotice::cannotStart, {QString::fromStdString(error)});
     }
@@ -115,7 +115,7 @@ bool DcmStoreSCP::loadSettings() {
 }
 
 void DcmStoreSCP::setUpHostLookup() {
-    // The toolkit would ask in the thread that accepts: a name server that is silent stopped all reception.
+    // The toolkit would ask on the accepting thread, where a silent name server stops all reception.
     dcmDisableGethostbyaddr.set(OFTrue);
     const bool enabled = m_configuration.server.advanced.enablehostlookup;
     OFLOG_INFO(getScpLogger(), "Host lookup via reverse DNS is " << (enabled ? "enabled" : "disabled"));
@@ -193,7 +193,7 @@ bool DcmStoreSCP::initDatabase() {
     const std::string database = m_configuration.DatabaseFolder();
     try {
         const auto isUsable = [](const std::string& folder) {
-            // One that is missing can come back: the database waits for it.
+            // A missing folder can come back, and DcmDatabase waits for it.
             return StorageFolders::isMissing(QString::fromStdString(folder)) || CreateDirectoryPath(folder);
         };
         if (!isUsable(m_imageBox)) throw std::runtime_error("cannot access imagebox folder " + m_imageBox);
@@ -209,7 +209,7 @@ bool DcmStoreSCP::initDatabase() {
     }
 }
 
-// By a server that was killed. One that stops tells it itself.
+// Reports copies that a killed server has left. A server that stops reports them itself.
 void DcmStoreSCP::tellWhatWasNotForwarded() {
     for (const WaitingCopies::Copies& copies : WaitingCopies::TakeFormer()) {
         OFLOG_ERROR(getScpLogger(), "Not forwarded to " << copies.destination.toStdString()

@@ -19,10 +19,9 @@
 #include "codec/FileStructure.h"
 #include "serveradmin/model/DcmConfiguration.h"
 
-/// The storage server. An object that arrives goes its way on its association's thread: unparsed into a file
-/// of the folder ".incoming", which is checked, and encoded anew only when the settings ask for another form;
-/// then flushed, moved to its place in the image box, registered in the study database; only then is it
-/// acknowledged.
+/// The storage server. Each object is handled on the thread of its association: written into a file in
+/// ".incoming", checked, encoded anew only when the settings ask for another form, moved to its place in the
+/// image box, flushed, and registered in the study database. Only then is it acknowledged.
 ///
 /// Source files: DcmStoreSCP.cpp start and stop, StoreCommands.cpp associations and their commands,
 /// StoreFile.cpp what becomes of an object.
@@ -30,19 +29,19 @@ class DcmStoreSCP : public DcmBaseSCP {
 public:
     /// One C-STORE request on its way.
     struct StoreData {
-        std::unique_lock<std::timed_mutex> turn;  ///< owned by an object that takes much memory
+        std::unique_lock<std::timed_mutex> turn;  ///< held by an object that takes much memory
         std::string receivedFile;                 ///< the object as it came, with a file header of its own
-        std::shared_ptr<const std::string> link;  ///< to the same, when it is to be forwarded
+        std::shared_ptr<const std::string> link;  ///< another name of it, when it is to be forwarded
         std::string fileName;                     ///< of the stored file, as soon as it is known
-        FileStructure::Result structure;          ///< of what was received
-        bool isReformed = false;                  ///< while it was received: it has the wanted form
-        bool isInOtherSeries = false;             ///< than the one that the sender has named
-        int corrections = 0;                      ///< that have come while it was stored
+        FileStructure::Result structure;          ///< of receivedFile
+        bool isReformed = false;                  ///< it got the wanted form while it arrived
+        bool isInOtherSeries = false;             ///< not in the one that the sender has named
+        int corrections = 0;                      ///< of its study, made while it was stored
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
         uint16_t status = 0;  ///< of the response
-        std::string comment;  ///< why it is no success, for the sender
+        std::string comment;  ///< the reason of a refusal, for the sender
     };
 
     DcmStoreSCP();
@@ -51,10 +50,11 @@ public:
     /// Before Start: whether the program runs as a service.
     void SetServiceMode(bool service) { m_serviceMode = service; }
 
-    /// Nobody is answered any more. The end of the server does it, too.
+    /// Closes the status pipe. The end of the server does it, too.
     void StopStatusServer();
 
-    /// Stores, registers and draws a received object: when it returns, the object is safe. Throws Refusal.
+    /// Stores and registers a received object, and makes its thumbnail. When this returns, the object is
+    /// safe. Throws Refusal.
     void SaveFile(StoreData& data);
 
 protected:

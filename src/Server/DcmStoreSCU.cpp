@@ -138,7 +138,7 @@ OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {
     int id = 1;
     for (const std::string& sopClass : m_sopClasses) {
         for (const E_TransferSyntax syntax : syntaxes) {
-            // An association has room for 128 of them.
+            // An association has room for 128 presentation contexts.
             if (id > 255) return ASC_BADPRESENTATIONCONTEXTID;
             const char* uid = DcmXfer(syntax).getXferID();
             const OFCondition result = ASC_addPresentationContext(parameters, T_ASC_PresentationContextID(id),
@@ -178,7 +178,8 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
             settled(file, outcome == Outcome::Delivered);
         }
     }
-    // Some nodes break off at an object that they dislike: it must not stand in the way of the others again.
+    // Some nodes end the association at an object that they dislike. The next attempt sends it last, after
+    // the others.
     if (breaker) left.push_back(*breaker);
     SCU_LOG(DEBUG, LogTag(), "Files sent: " << sent << " of " << all << " (failed: " << all - sent << ")");
     files = std::move(left);
@@ -242,7 +243,8 @@ T_ASC_PresentationContextID DcmStoreSCU::prepare(const std::string& failure, Dcm
     return adapted;
 }
 
-// The same for one context. The result is another one when the conversion gives the object another class.
+// Brings the object into the syntax of one context. Returns 0 when that fails, and another context when the
+// conversion gives the object another SOP class.
 T_ASC_PresentationContextID DcmStoreSCU::adapt(DcmFileFormat& file, T_ASC_PresentationContextID context) {
     std::string abstractSyntax, transferSyntax;
     FindPresentationContext(context, abstractSyntax, transferSyntax);
@@ -265,7 +267,8 @@ OFCondition DcmStoreSCU::ConvertDataset(DcmFileFormat& file, E_TransferSyntax ta
     if (result.bad()) return result;
 
     std::string instance;
-    // An object of another class is another object. The same copy has the same UID, however often it is made.
+    // An object of another SOP class needs a UID of its own. The same copy gets the same UID, however often
+    // it is made.
     if (m_settings.createinstanceuid || m_settings.converttosc)
         instance = MakeUidFrom(textValue(*file.getDataset(), DCM_SOPInstanceUID) + " " +
                                DcmXfer(target).getXferID() + " " + std::to_string(options.jpegQuality) + " " +

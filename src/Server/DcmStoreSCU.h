@@ -19,19 +19,19 @@ class WakeEvent;
 /// One received object on its way to one destination.
 struct RoutedFile {
     std::string path;
-    std::shared_ptr<const void> link;  ///< the file goes with the last one who holds this
+    std::shared_ptr<const void> link;  ///< the file is deleted with the last holder of this
     std::string sopClass;              ///< empty when the file could not be read
     std::string sopInstance;
-    std::vector<std::string> predecessors;  ///< UIDs; a converted copy has some
+    std::vector<std::string> predecessors;  ///< UIDs of what a converted copy was made from
     std::string sentInstance;               ///< the UID that the node knows it by
     std::string study;                      ///< its UID
     uint16_t bitsStored = 0;                ///< 0: unknown, or no image
     std::string problem;                    ///< why it could not be read
 
-    /// Reads all but the large values.
+    /// Reads a file, except for its large values.
     static RoutedFile Read(const std::string& path);
-    /// A second name for what was received: it stays as it came, whatever happens to the stored object. The
-    /// text is the path.
+    /// Gives the received file a second name. Its content stays as it came, whatever happens to the stored
+    /// object. The text is the path.
     static std::shared_ptr<const std::string> Link(const std::string& received);
 };
 
@@ -40,7 +40,7 @@ struct RoutedFile {
 class DcmStoreSCU : public DcmBaseSCU {
 public:
     using Settings = DcmConfiguration::AutoRouting::General;
-    /// Hears of each file that will not be sent again: the node has it, or does not take its SOP class.
+    /// Called for each file that will not be sent again: the node has it, or does not accept its SOP class.
     using Settled = std::function<void(const RoutedFile&, bool isTaken)>;
     /// Seconds after which a single try to connect ends when no time-out is set.
     static constexpr int longestTry = 30;
@@ -51,8 +51,8 @@ public:
     DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
                 const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 
-    /// One whole run. Only the files for another attempt stay in the list: those that were sent go, and those
-    /// whose SOP class the node does not accept. True when none is left.
+    /// Sends the files over one association. Removes those from the list that were sent, and those whose SOP
+    /// class the node does not accept. True when none is left for another attempt.
     bool Store(const std::string& callingAETitle, const std::string& calledAETitle, const std::string& host,
                uint16_t port, std::vector<RoutedFile>& files, const Settled& settled);
 

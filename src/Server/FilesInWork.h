@@ -5,8 +5,8 @@
 #include <set>
 #include <string>
 
-/// The files that are being stored. Senders of the same object take turns: whoever fails removes the file
-/// that he wrote, and must not take away what another one was just told is stored.
+/// The files that are being stored. Senders of the same object take turns: if one fails, its file is removed,
+/// and that must not be the file that another sender was just told is stored.
 class FilesInWork {
 public:
     /// Waits until nobody else works on the file.

@@ -9,8 +9,8 @@
 
 #include "Server/DcmStoreSCU.h"
 
-/// What this server has learnt of the nodes that it forwards to. Any thread may call; all is forgotten at the
-/// server's end. Two servers that forward to each other would otherwise never end.
+/// What this server has learnt about the nodes that it forwards to, so that two servers that forward to each
+/// other come to an end. It is forgotten when the server ends. From any thread.
 class KnownNodes {
 public:
     void SetTaken(const std::string& node, const RoutedFile& file) {
@@ -23,8 +23,8 @@ public:
         const std::lock_guard lock(m_mutex);
         return m_taken.Count({node, file.sopInstance}) >= 10;
     }
-    /// Whether the node has got this copy from here within the last hour, under the UID that it was given for
-    /// that, or what it is a copy of: it has come back from there, and never was here before.
+    /// Whether the object has come back from the node within the last hour: it is a copy that was made here
+    /// for the node, or a copy of an object that the node got from here.
     bool HasTakenCopy(const std::string& node, const RoutedFile& file) const {
         const std::lock_guard lock(m_mutex);
         const Entry copy{node, file.sopInstance};
@@ -73,6 +73,6 @@ private:
     };
 
     mutable std::mutex m_mutex;
-    LastHour m_taken, m_sent;  ///< by the UIDs that they have here, and that they were sent with
+    LastHour m_taken, m_sent;  ///< by their UIDs here, and by those that they were sent with
     std::set<Entry> m_refused;
 };

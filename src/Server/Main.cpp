@@ -11,9 +11,9 @@
 int main(int argc, char** argv) {
     TerminationSignals::block();
     signal(SIGPIPE, SIG_IGN);
-    // Never ends by reaching a limit of the file size: the write fails, and the sender hears of it.
+    // A limit of the file size must not end the server: the write fails instead, and the sender hears of it.
     signal(SIGXFSZ, SIG_IGN);
-    // With Nagle's algorithm every object waits 40 ms for nothing. The toolkit looks here at each
+    // With Nagle's algorithm every object waits 40 ms for nothing. The toolkit reads this variable at each
     // association.
     qputenv("TCP_NODELAY", "1");
     Machine::keepFreedMemory();

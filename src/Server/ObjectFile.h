@@ -7,8 +7,8 @@
 #include <QFile>
 #include <string>
 
-/// Takes the bytes of a stream into a file, in large blocks. After the first failure it swallows what
-/// follows: a sender's object can be read to its end, and the association goes on.
+/// Writes the bytes of a stream into a file, in large blocks. After a failure it ignores the rest, so that a
+/// sender's object can be read to its end and the association goes on.
 class BlockWriter : public DcmConsumer {
 public:
     explicit BlockWriter(const std::string& path);
@@ -20,7 +20,7 @@ public:
     offile_off_t write(const void* bytes, offile_off_t size) override;
     void flush() override;
 
-    /// Takes so many bytes from another file; that they are not there is a failure, too.
+    /// Copies `size` bytes from another file. It is a failure, too, when that has fewer.
     void Append(QFile& source, qint64 size);
     void Close();
     const std::string& Problem() const { return m_problem; }
@@ -43,7 +43,7 @@ class ObjectFile : public DcmOutputStream {
 public:
     explicit ObjectFile(const std::string& path);
 
-    /// Hands the rest to the system. The system's reason when anything could not be written, else empty.
+    /// Writes the rest. Returns the system's reason when anything could not be written, else an empty text.
     const std::string& Close();
 
 private:

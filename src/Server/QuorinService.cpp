@@ -44,13 +44,15 @@ public:
         if (m_thread.joinable()) m_thread.join();
     }
 
-    // For a server that hangs: it would be using a deleted object. The end of the process ends it.
+    // For a server that hangs. Its thread still uses the server object, so this is never deleted. Both end
+    // with the process.
     void Abandon() {
         m_thread.detach();
         m_server.release();
     }
 
-    // While the port is still taken: the next server's pipe has the same name, and must not be removed.
+    // Call while the port is still taken. Later the pipe of this name may be the next server's, and must not
+    // be removed.
     void CloseStatusPipe() { m_server->StopStatusServer(); }
 
     bool IsRunning() const { return m_running; }
@@ -69,8 +71,9 @@ private:
     std::thread m_thread;
 };
 
-// The file through which viewers find this server. Where it is another one or gone, so is the data folder:
-// what comes would go where nobody looks. A share that does not answer for a while tells nothing of that.
+// Identifies the socket through which viewers find this server. When it has changed or is gone, so has the
+// data folder, and objects would be stored where nobody looks. While a share does not answer, the result is
+// `former`.
 std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}) {
     struct stat file = {};
     if (stat(QFile::encodeName(Folders::run() + Messages::statusPipe).constData(), &file) != 0 &&
@@ -159,7 +162,7 @@ bool QuorinService::Run() {
     const auto place = placeOfSocket();
     const bool isImageFolderUsed = StorageFolders::isMarked(Folders::database());
     bool isMoved = false;
-    // A server that stops takes its socket away.
+    // A server that stops removes its socket itself.
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
         isMoved = (placeOfSocket(place) != place || areSettingsDeleted() ||
                    (isImageFolderUsed && isImageFolderNew())) &&

@@ -9,7 +9,7 @@ class QuorinService : public CService {
 public:
     QuorinService();
 
-    /// Also a server that somebody has started as an application.
+    /// Stops the service, or a server that was started as an application.
     bool Stop(QString& errorText, int timeoutMs) override;
 
 protected:

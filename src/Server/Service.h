@@ -24,7 +24,7 @@ public:
 
     /// On failure `errorText` holds the step, the error's number and its text, and the system log an event.
     bool Install(QString& errorText);
-    /// Stops the service first; both wait so long for it.
+    /// Stops the service first. Uninstall and Stop wait up to `timeoutMs` for its end.
     bool Uninstall(QString& errorText, int timeoutMs);
     virtual bool Stop(QString& errorText, int timeoutMs);
 

@@ -26,7 +26,7 @@ DcmAutoRouting* enabledRouting() {
     return routing && routing->IsEnabled() ? routing : nullptr;
 }
 
-// Preferred first. The machine's own byte order stands in front of the other one.
+// All transfer syntaxes, the preferred ones first.
 std::vector<const char*> everyTransferSyntax() {
     return {UID_JPEG2000TransferSyntax,
             UID_JPEG2000LosslessOnlyTransferSyntax,
@@ -66,7 +66,7 @@ OFCondition acceptContexts(T_ASC_Association* association, std::vector<const cha
         int(transferSyntaxes.size()));
 }
 
-// Asks in a thread of its own that nobody waits for.
+// Asks for the host name on a thread of its own, so that nobody has to wait for the answer.
 std::future<std::string> hostName(const std::string& address) {
     std::packaged_task<std::string()> question([address] { return Sockets::hostName(address); });
     std::future<std::string> name = question.get_future();
@@ -74,7 +74,7 @@ std::future<std::string> hostName(const std::string& address) {
     return name;
 }
 
-// What the toolkit's readers want in front of a received dataset.
+// Writes the file header that the toolkit's readers expect in front of a dataset.
 void writeFileHeader(DcmOutputStream& stream, const T_DIMSE_C_StoreRQ& request, const char* transferSyntax,
                      const char* callingAETitle) {
     constexpr Uint8 version[] = {0, 1};
@@ -193,7 +193,7 @@ OFCondition DcmStoreSCP::HandleEchoSCP(uint32_t id, T_ASC_Association* associati
 }
 
 std::string DcmStoreSCP::receivedFile(uint32_t id) const {
-    // A server that is still ending must not find the bytes of its successor under its own names.
+    // With the process ID in the name, a server that is still ending cannot touch the files of its successor.
     return m_imageBox + ".incoming/" + std::to_string(QCoreApplication::applicationPid()) + "-" +
            std::to_string(id);
 }
@@ -229,8 +229,8 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     return result;
 }
 
-// A bad result ends the association. What cannot be written is read all the same: the sender hears why, and
-// smaller objects may still fit.
+// A bad result ends the association. An object that cannot be written is still read to its end: the sender
+// hears why, and smaller objects may still fit.
 OFCondition DcmStoreSCP::receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
                                        T_ASC_PresentationContextID presentationContext) {
     T_ASC_PresentationContext context;

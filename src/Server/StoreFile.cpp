@@ -61,7 +61,7 @@ qint64 startOfDataset(QFile& file) {
     return 144 + qint64(qFromLittleEndian<quint32>(start.constData() + 140));
 }
 
-// The same object may have come from another sender, whom the file header names.
+// Compares the datasets only, since the file header names the sender, which may be another one.
 bool isSameObject(const std::string& a, const std::string& b) {
     constexpr qint64 blockSize = 1 << 20;
     QFile one(fileName(a)), other(fileName(b));
@@ -108,7 +108,7 @@ bool moveInto(const std::string& file, const std::string& place) {
     return false;
 }
 
-// Where a file's former content lies until the rows are those of the new one.
+// Keeps a file's former content until the rows of the new one are entered.
 class FormerFile {
 public:
     FormerFile(const std::string& path, const std::string& aside) : m_path(path), m_aside(aside) {
@@ -133,7 +133,7 @@ private:
     bool m_isKept = false;
 };
 
-// Of a series with a thousand images people hear once.
+// True once for each study, so that people do not hear of each image.
 bool isFirstMix(const std::string& study) {
     static std::mutex lock;
     static std::set<std::string> told;
@@ -143,7 +143,8 @@ bool isFirstMix(const std::string& study) {
 
 }  // namespace
 
-// An object of a study that was corrected here becomes what it is called now. False: it is.
+// Gives the file of an object the corrections that were made to its study here. False when there are none to
+// make.
 bool DcmStoreSCP::correct(StoreData& data, const std::string& file, bool isRefused) const {
     DcmDataset& dataset = *data.fileFormat.getDataset();
     switch (m_database->Correct(textValue(dataset, DCM_StudyInstanceUID),
@@ -172,7 +173,7 @@ void DcmStoreSCP::readAgain(StoreData& data) {
     data.structure = FileStructure::check(data.receivedFile);
     const OFCondition loaded = Codecs::loadFile(data.fileFormat, data.receivedFile, data.structure, false);
     if (loaded.bad()) throw Refusal(STATUS_STORE_Refused_OutOfResources, loaded.text());
-    data.isReformed = true;  // as the viewer writes what it corrects: a repeated object is the same
+    data.isReformed = true;  // the form of corrected files is kept, so that a repeated object is the same
 }
 
 void DcmStoreSCP::SaveFile(StoreData& data) {
@@ -204,7 +205,8 @@ E_TransferSyntax DcmStoreSCP::storageSyntaxFor(DcmDataset& dataset) const {
     return Codecs::suits(dataset, m_storageSyntax) ? m_storageSyntax : EXS_LittleEndianExplicit;
 }
 
-// The file's name without its ending. What a sender writes here becomes folder and file names.
+// The path of the file without its ending. Folders and file are named by the sender's UIDs, so these are
+// checked.
 std::string DcmStoreSCP::CreateFilename(StoreData& data) {
     DcmDataset& dataset = *data.fileFormat.getDataset();
     const auto uid = [&](const DcmTagKey& tag) {
@@ -223,7 +225,8 @@ std::string DcmStoreSCP::CreateFilename(StoreData& data) {
     return m_imageBox + study + "/" + series + "/" + sopInstance;
 }
 
-// An image that is stored already keeps its series, whatever the setting was then.
+// The series that an object is stored in. Ultrasound images may get one of their own, as the settings say. An
+// image that is stored already keeps its series.
 std::string DcmStoreSCP::seriesFor(DcmDataset& dataset, const std::string& studyFolder,
                                    const std::string& received, const std::string& sopInstance) const {
     if (!isUltrasound(textValue(dataset, DCM_SOPClassUID))) return received;
@@ -247,7 +250,8 @@ bool DcmStoreSCP::keepsForm(const FileStructure::Form& form) const {
            !form.isIrregular;
 }
 
-// What can be written while the object arrives. Padding, and group lengths for all groups, take a second run.
+// The form that objects get while they arrive. None when the settings ask for padding or for group lengths in
+// all groups: these need a second run.
 std::optional<StoredForm> DcmStoreSCP::storedForm() const {
     const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
     if (advanced.datapadding || advanced.grouplengthencoding == EGL_withGL) return {};
@@ -326,7 +330,7 @@ void DcmStoreSCP::writeFile(StoreData& data, E_TransferSyntax syntax, const std:
                       std::string("Cannot be encoded: ") + result.text());
 }
 
-// Whether the object goes in place of a stored one. When it does not, the stored one is as good.
+// Whether the object replaces the stored one. If not, the stored one is at least as good.
 bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     const std::string name = "File '" + data.fileName + "' ";
     if (isSameObject(file, data.fileName)) {
@@ -335,7 +339,8 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     }
     const FileStructure::Result structure = FileStructure::check(data.fileName);
     if (m_database->Keeps(data.fileName)) {
-        // The sender has an older content: it must not come back unseen. Some objects were never whole.
+        // The sender has the content from before the correction, which must not come back unseen. If both
+        // files are incomplete, the object never was complete, and nothing is damaged.
         if (!structure.isWhole() && data.structure.isWhole())
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Corrected here, and damaged since: delete it first");
@@ -363,7 +368,8 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     return false;
 }
 
-// False: its study was corrected since the object arrived, and so it was, too. It has to find its place anew.
+// Moves the file to its place and enters its rows. False when its study was corrected since it arrived: the
+// object is corrected now, too, and has to find its place anew.
 bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax) {
     const auto unavailable = [](const std::string& reason) {
         return Refusal(STATUS_STORE_Refused_OutOfResources, reason);
@@ -399,7 +405,7 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
         if (!DurableFiles::rename(fileName(data.fileName), fileName(data.receivedFile)))
             throw unavailable("Its study is being corrected");
         if (former) former->PutBack();
-        // They go when they were made for it.
+        // Removes the folders of the series and the study when they are empty.
         const QString series = QFileInfo(fileName(data.fileName)).path();
         if (QDir().rmdir(series)) QDir().rmdir(QFileInfo(series).path());
         readAgain(data);
@@ -409,7 +415,8 @@ bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_Transfer
     std::future<DcmEntry> entry =
         m_database->RegisterFile(data.fileFormat.getDataset(), data.fileName, DcmXfer(syntax).getXferID(),
                                  data.association->params->DULparams.callingAPTitle, exists && isNew);
-    // Meanwhile the rows are entered. The folder second: the file's flush has often taken its entry along.
+    // The file is flushed while the rows are entered. The folder comes second, since the file's flush has
+    // often written its entry already.
     const bool isFlushed = (!isNew || DurableFiles::flush(fileName(data.fileName))) &&
                            DurableFiles::flush(fileName(folderOf(data.fileName)));
     const std::string problem = isFlushed ? std::string() : systemReason();

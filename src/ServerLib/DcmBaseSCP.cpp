@@ -38,7 +38,7 @@ std::optional<size_t> tlsGreetingSize(const uint8_t* header) {
     return size_t(5) + (size_t(header[3]) << 8 | header[4]);
 }
 
-// Everything that begins like an association request of sensible size is worth waiting for.
+// The size of an association request. None for other data, and for a request that is too large.
 std::optional<size_t> associationRequestSize(const uint8_t* header) {
     constexpr uint8_t associateRequest = 1;
     const uint32_t length =
@@ -158,8 +158,8 @@ bool DcmBaseSCP::Start() {
     return hasStarted && result.good();
 }
 
-// The time-out of the toolkit's networks is the one for the end of an association: a request is handed to it
-// only when it is there.
+// The time-out given to the toolkit counts only for the end of an association, since a request is handed over
+// when all of it is there.
 OFCondition DcmBaseSCP::openNetworks() {
     if (IsInsecureNetworkEnabled() && GetPort() != 0) {
         const OFCondition result = ASC_initializeNetwork(NET_ACCEPTOR, GetPort(), closingSeconds, &m_network);

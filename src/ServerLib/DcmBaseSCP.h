@@ -69,7 +69,7 @@ public:
     uint32_t GetMaxAssociations() const { return m_maxAssociations; }
     uint32_t GetMaxAssociationsPerEntity() const { return m_maxAssociationsPerEntity; }
 
-    /// Not while the listener runs. Values that are refused leave the former one, with a warning in the log.
+    /// Call before Start. Invalid values are not taken over, and the log has a warning.
     void SetGeneralNetworkParameter(const std::string& aetitle, bool insecureEnabled, uint16_t port,
                                     bool secureEnabled, uint16_t securePort);
     void SetDULNetworkParameter(uint32_t acseTimeout, uint32_t maxPDU, bool implementationClassUIDRequired,
@@ -77,18 +77,18 @@ public:
                                 uint32_t maxAssociationsPerEntity);
 
 protected:
-    /// Before the port is opened. A bad result ends Start.
+    /// Called before the port is opened. A bad result ends Start.
     virtual OFCondition Init() = 0;
-    /// The port is open, and the first association about to be accepted.
+    /// Called when the port is open, before the first association is accepted.
     virtual void OnListening() {}
-    /// The port cannot be opened.
+    /// Called when the port cannot be opened.
     virtual void OnPortRefused(const std::string& /*reason*/) {}
-    /// At the end of Start, when no association is left; also after a failed Init.
+    /// Called at the end of Start, when no association is left; also after a failed Init.
     virtual OFCondition Clean() = 0;
     /// Accepts the presentation contexts of a request.
     virtual OFCondition NegotiateAssociation(uint32_t id, T_ASC_Association* association) = 0;
-    /// Serves an association until it ends, and tells how it ended. Each command stands in a Command object;
-    /// no new one is begun once a stop is requested.
+    /// Serves an association until it ends, and returns how it ended. Must hold a Command object for each
+    /// command, and begin no new one once a stop is requested.
     virtual OFCondition ReceiveAndHandleCommands(uint32_t id, T_ASC_Association* association) = 0;
     virtual std::string GetRespondingAETitle(uint32_t id, T_ASC_Association* association) = 0;
     virtual bool VerifyCallingAETitle(const std::string& aetitle) = 0;
@@ -98,7 +98,7 @@ protected:
     /// Asked only when the secure port is enabled.
     virtual TlsSettings GetTLSSettings() const { return {}; }
 
-    /// Lives while a command is worked on: a stop gives it time to finish.
+    /// Held while a command is worked on, so that a stop gives it time to finish.
     class Command {
     public:
         Command(DcmBaseSCP& server, uint32_t id) : m_associations(server.m_openAssociations), m_id(id) {

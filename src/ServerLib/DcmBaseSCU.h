@@ -10,8 +10,8 @@
 #include "ServerLib/TlsSettings.h"
 #include "codec/GuardedTransport.h"
 
-/// An association to a node, over which a derived class sends what it has. One object serves for several of
-/// them, one after the other, and belongs to one thread at a time. All messages begin with "<tag> ".
+/// Opens an association to a node, over which a derived class sends. One object can open several, one after
+/// the other, and belongs to one thread at a time. All messages begin with "<tag> ".
 class DcmBaseSCU {
 public:
     explicit DcmBaseSCU(const std::string& logTag);
@@ -20,8 +20,8 @@ public:
     DcmBaseSCU(const DcmBaseSCU&) = delete;
     DcmBaseSCU& operator=(const DcmBaseSCU&) = delete;
 
-    /// The time-out in seconds, for negotiation and release. A maximum PDU outside 4096 to 131072 is refused
-    /// with a warning.
+    /// Sets the time-out for negotiation and release, in seconds, and the maximum PDU. A maximum PDU outside
+    /// 4096 to 131072 is refused with a warning.
     void SetDULNetworkParameter(uint32_t acseTimeout, uint32_t maxPDU);
 
     /// Good also when the peer accepted no presentation context: then no association is left, and the
@@ -29,8 +29,8 @@ public:
     OFCondition RequestAssociation(const std::string& callingAETitle, const std::string& calledAETitle,
                                    const std::string& host, uint16_t port);
 
-    /// Ends the association by how the last exchange went: released after a good one. Nothing happens without
-    /// one.
+    /// Ends the association, with a release if the last exchange was good. Does nothing without an
+    /// association.
     OFCondition CloseAssociation(const OFCondition& lastExchange);
 
     /// Aborts the association at once, for an exchange that was given up in the middle.

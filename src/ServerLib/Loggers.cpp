@@ -15,8 +15,8 @@
 
 namespace {
 
-// The toolkit's own begins the file anew when a line could not be written: a full disc took all former ones.
-// It would also write wherever a link leads.
+// Appends to the log file. The toolkit's own appender begins the file anew when a line could not be written,
+// so a full disc would cost all former lines. It would also write wherever a link leads.
 class LogFileAppender : public dcmtk::log4cplus::RollingFileAppender {
 public:
     LogFileAppender(const OFString& file, long maxSize, int backupCount)

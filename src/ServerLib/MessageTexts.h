@@ -5,7 +5,7 @@
 
 #include <string>
 
-/// What the parameters of an association and a command say, in many lines for the log.
+/// The parameters of an association, or a command, as many lines for the log.
 inline std::string messageText(T_ASC_Parameters* parameters, ASC_associateType type) {
     OFString text;
     return ASC_dumpParameters(text, parameters, type).c_str();

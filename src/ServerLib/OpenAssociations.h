@@ -13,7 +13,8 @@ class OpenAssociations {
 public:
     void Add(uint32_t id, int socket);
     void Remove(uint32_t id);
-    /// Before it is closed: its number may then be somebody else's. The association stays open until Remove.
+    /// Call before the socket is closed, since its number may then belong to another one. The association
+    /// stays in the list until Remove.
     void ForgetSocket(uint32_t id);
     /// Busy: a command has been received and is not answered yet.
     void SetBusy(uint32_t id, bool busy);

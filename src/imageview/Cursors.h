@@ -26,7 +26,7 @@ int SlotOfTool(int tool);
 /// Edge of the pictures: 32, 48 or 64; anything else counts as 48. Views take the new pointers with the next
 /// tool.
 void SetSize(int pixels);
-/// Gives a slot the picture of another one, for all views; its own with the same number twice.
+/// Gives a slot the picture of another one, in all views. The same number twice gives it its own back.
 void Replace(int slot, int with);
 
 }  // namespace Cursors

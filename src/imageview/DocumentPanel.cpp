@@ -30,7 +30,7 @@ public:
     }
 };
 
-// Links within the report work. Others lead out of it, where nothing is followed: they are plain text.
+// Links within the report work. Those that lead out of it are not followed, so they become plain text.
 void keepOwnLinks(QTextDocument& report) {
     QList<std::pair<int, int>> others;
     for (QTextBlock block = report.begin(); block.isValid(); block = block.next())
@@ -53,8 +53,8 @@ void keepOwnLinks(QTextDocument& report) {
     }
 }
 
-// Pages are made with English captions, and lie beside their reports for years. What the physician has
-// written is left alone.
+// Translates the captions, which every stored page has in English. What the physician has written is left
+// alone.
 QString withOwnCaptions(QString page) {
     constexpr const char *caption = "<td><b>%1</b></td>", *state = "<td>%1</td>";
     constexpr struct {
@@ -93,7 +93,7 @@ QString withOwnCaptions(QString page) {
     return page;
 }
 
-// The table above the report writes them year first.
+// Writes the dates of the table above the report as they are written here: stored pages have them year first.
 QString withDatesOfThePlace(QString page) {
     static const QRegularExpression written(R"((?<![\w.-])\d{4}-\d\d-\d\d(?![\w.-]))");
     const qsizetype head = page.indexOf(QLatin1String("<hr>"));
@@ -204,7 +204,7 @@ bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress) {
         auto* press = static_cast<QMouseEvent*>(event);
         emit Pressed(press);
-        // The page leaves this button to what is around it, where the same press would count once more.
+        // The page would pass a right click on to the view, where it would count once more.
         if (press->button() == Qt::RightButton && m_report && watched == m_report->viewport()) return true;
     }
     if (event->type() == QEvent::MouseButtonDblClick && m_report && watched == m_report->viewport())

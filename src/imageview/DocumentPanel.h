@@ -10,7 +10,7 @@ class QHBoxLayout;
 class QTextBrowser;
 class TPDFiumViewer;
 
-/// The text of a report's page, whatever its characters are stored in.
+/// A report's page from any character set, with captions and dates as they are written here.
 QString ReportHtml(const QByteArray& page);
 
 /// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.
@@ -27,7 +27,7 @@ public:
     TPDFiumViewer* PdfiumViewer() const { return m_pdf; }  ///< null before the first PDF document
     QTextBrowser* HTMLview() const { return m_report; }    ///< null before the first report
     void CopyText() const;                                 ///< of a report: what is marked, else all of it
-    /// The report as it was loaded.
+    /// The report or document as it was loaded.
     QByteArray Content() const { return m_content; }
 
     bool eventFilter(QObject* watched, QEvent* event) override;

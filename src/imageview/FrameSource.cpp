@@ -46,7 +46,7 @@ void FrameSource::ReadAhead(const SeriesFiles& files, const FrameKey& shown) {
     if (m_lastIndex >= 0 && index != m_lastIndex) m_direction = index > m_lastIndex ? 1 : -1;
     m_lastIndex = index;
 
-    // Others share the cache: what is read ahead must still be there when it is wanted.
+    // Other views share the cache: a picture read ahead must still be there when it is wanted.
     const quint64 room = (m_cache->MaxCacheInMB() << 20) / 4;
     const int count = int(
         std::min<quint64>(farthestAhead, room / std::max<quint64>(1, quint64(image->frame->bytes.size()))));

@@ -21,9 +21,9 @@ public:
     explicit FrameSource(TdcmCacheList* const& cache);
     ~FrameSource() override;
 
-    /// Ready follows, at once when the cache has the picture. What was wanted before is forgotten. With the
-    /// image's UID the cache is not trusted by the file's name alone: the next disc may have another patient
-    /// under it.
+    /// Ready follows, at once when the cache has the picture. The picture wanted before is forgotten. With
+    /// the image's UID a cached picture counts only when it has the same one: the next disc may have another
+    /// patient under the same file name.
     void Want(const FrameKey& key, const QString& sopInstanceUid = {});
     void ReadAhead(const SeriesFiles& files, const FrameKey& shown);
     /// Nothing is wanted any more.

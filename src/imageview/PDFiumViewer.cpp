@@ -44,7 +44,7 @@ QRectF unturned(const QRectF& part, int quarters) {
     return result;
 }
 
-// The finest in which a whole page still fits into memory.
+// The finest resolution at which a whole page still fits into memory.
 double dpiFor(QSizeF inches) {
     constexpr double mostPixels = 60e6;
     return std::sqrt(mostPixels / std::max(1.0, inches.width() * inches.height()));
@@ -65,7 +65,7 @@ QRect inkOf(const QImage& picture) {
     return ink;
 }
 
-// The sheet lies as the page does.
+// Turns the sheet upright or sideways, like the page.
 void turnSheet(QPrinter& printer, const QSizeF& page) {
     printer.setPageOrientation(page.width() > page.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
 }
@@ -110,7 +110,7 @@ QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout lay
     };
     const QSizeF size = inches * dpi;
     const QRectF place = centred(size, layout.fullRectPixels(dpi));
-    layout.setMode(QPageLayout::StandardMode);  // that of full pages knows no edge
+    layout.setMode(QPageLayout::StandardMode);  // the mode for full pages has no margins
     layout.setMargins(layout.minimumMargins());
     const QRectF reached = layout.paintRectPixels(dpi);
     const QRectF ink = inkOf(picture);
@@ -316,7 +316,7 @@ void TPDFiumViewer::drawPart() {
 // Draws a part of the page in a worker.
 std::function<QImage()> TPDFiumViewer::drawing(double dpi, const QRect& part) const {
     return [document = m_drawn, page = m_page, quarters = m_quarters, dpi, part] {
-        static std::mutex oneAtATime;  // the workers have one document together
+        static std::mutex oneAtATime;  // all workers draw from the same document
         const std::lock_guard lock(oneAtATime);
         return document->Draw(page, dpi, part, quarters);
     };

@@ -16,9 +16,9 @@ class QListWidget;
 class QToolButton;
 class PdfPageArea;
 
-/// Where a page is printed, in pixels of the whole sheet: in its own size, so that a ruler on the paper is
-/// right (an ECG has 25 mm for each second). It lies in the middle, or beside it where something
-/// drawn would fall into the edge that the printer cannot reach; smaller only where that does not help.
+/// Where a page is printed, in pixels of the whole sheet. It keeps its own size, so that a ruler on the paper
+/// is right (an ECG has 25 mm for each second). It is centred, or moved when something drawn would be in the
+/// edge that the printer cannot reach; it is made smaller only when that does not help.
 QRectF PlaceOnSheet(const QImage& picture, const QSizeF& inches, QPageLayout layout, int dpi);
 
 /// A PDF document with its tool bar, inside a view or a window. Pages are rendered by a worker.
@@ -68,7 +68,7 @@ private:
     QSizeF pageSize() const;  ///< in points, turned
     void resizeEvent(QResizeEvent* event) override;
 
-    /// The same content twice: each belongs to one thread at a time, `drawn` to the workers.
+    /// The same document twice, as each belongs to one thread at a time: m_drawn to the workers.
     std::shared_ptr<const PdfFile> m_document, m_drawn;
     QByteArray m_content;
     QString m_name;

@@ -19,7 +19,7 @@ public:
     /// What has to be drawn of the page: all of a small one, of others what is in sight and something around
     /// it.
     QRect PartToDraw() const;
-    /// That part.
+    /// Shows the picture of a part that PartToDraw has named.
     void SetPicture(const QImage& picture, const QRect& part);
     void SetNote(const QString& text);
     /// The marked part in shares of the page, null when nothing is marked.

@@ -7,7 +7,8 @@
 
 QString RefusalOf(const QPrinter& printer) {
     if (!printer.outputFileName().isEmpty()) return {};
-    // Where there are printers Qt has loaded it; the disc viewer starts on computers without it, too.
+    // Not linked: the disc viewer also starts on computers without CUPS. Where there are printers, Qt has
+    // loaded it.
     QLibrary cups("cups", 2);
     const auto lastError = reinterpret_cast<decltype(&cupsLastError)>(cups.resolve("cupsLastError"));
     const auto itsText =

@@ -8,7 +8,7 @@ class TROIData {
 public:
     TROIData(int value, double time, const QString& sopInstUid, const QString& measurementString)
         : FValue(value), FTime(time), FSOPInstUID(sopInstUid), FMeasurementString(measurementString) {}
-    /// Tells OnDelete.
+    /// Calls OnDelete.
     ~TROIData() {
         if (OnDelete) OnDelete(*this, FMeasurementString);
     }
@@ -21,7 +21,7 @@ public:
     /// The stored text of the region.
     const QString& MeasurementString() const { return FMeasurementString; }
 
-    /// The region was changed. Tells OnUpdate, after the change.
+    /// Takes the values of the changed region, then calls OnUpdate.
     void UpdateMeasurement(int value, const QString& measurementString) {
         FValue = value;
         FMeasurementString = measurementString;

@@ -24,7 +24,7 @@ public:
     void Activate(TdView* tile);
 
 private:
-    /// What was changed in one tile holds for its series, so for the other tiles, too.
+    /// Shows a change of the whole series, made in one tile, in the other tiles, too.
     void SeriesChanged(TdView* changed);
     TdView* makeTile(int number);
     void gestureEnded(TdView* tile);

@@ -33,7 +33,7 @@ public:
     virtual bool doubleClick(TdView&, const ToolEvent&) { return false; }
     /// Another tool or Escape: what is half done leaves no trace.
     virtual void cancel(TdView&) {}
-    /// Another image is about to take the place of the one shown. Half a measurement goes; a change to the
+    /// Another image is about to replace the one shown. An unfinished measurement is dropped. A change to the
     /// display is kept, and its drag goes on.
     virtual void leaveImage(TdView& view) { cancel(view); }
     /// Something is half done: further presses are awaited.

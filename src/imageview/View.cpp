@@ -92,7 +92,7 @@ void TdView::UnloadPixelData() {
     m_loadedImageNumber = 0;
     SetSynchronize(false);
     ClearPicture();
-    m_layers = MakeLayers(&CacheList);  // they hold the last picture
+    m_layers = MakeLayers(&CacheList);  // the old ones hold the last picture
     UpdateScrollBar();
     SetToolCursor();
     if (had) emit OnFilenameChange(this);

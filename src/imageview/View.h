@@ -62,7 +62,7 @@ public:
     void SetFiles(std::shared_ptr<const SeriesFiles> files);
     std::shared_ptr<const SeriesFiles> Files() const { return m_files; }
     int GetRefImageCount() const;
-    QString GetRefImgFilename(int number) const;  ///< counted from 1; the view's own file outside the list
+    QString GetRefImgFilename(int number) const;  ///< counted from 1; empty outside the list
     int LoadedImageNumber() const { return m_loadedImageNumber; }
     void SetLoadedImageNumber(int index);  ///< counted from 0; also moves the scroll bar
     void UpdateScrollBar();
@@ -71,7 +71,7 @@ public:
     void UpdateView();
     void ReloaddView();
     void UnloadPixelData();
-    /// Takes the picture away, of all tiles, until the next one is there.
+    /// Removes the picture, also those of the tiles, until the next one is loaded.
     void ClearPicture();
     bool IsLoading() const { return m_loading; }
 
@@ -227,14 +227,14 @@ private:
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;
     std::optional<FrameKey> m_announced;  ///< the next paint is the first of this picture
-    quint64 m_generation = 0;             ///< of loading: what ends late belongs to an earlier one
+    quint64 m_generation = 0;             ///< of loading; late results have an earlier one
 
     std::unique_ptr<FrameSource> m_source;
     std::vector<std::unique_ptr<Layer>> m_layers;
     std::unique_ptr<ViewMarking> m_marking;
     std::unique_ptr<::Tool> m_tool;
     std::unique_ptr<::Tool> m_middleTool;  ///< windowing with the middle button, whatever the tool is
-    ::Tool* m_gesture = nullptr;           ///< has used the press and gets what follows
+    ::Tool* m_gesture = nullptr;           ///< the tool that used the press; gets moves and release
     int m_toolNumber = 0, m_oldTool = 0;
     std::unique_ptr<TileGrid> m_tiles;
     TdView* m_parentView = nullptr;

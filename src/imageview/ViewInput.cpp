@@ -268,7 +268,7 @@ void TdView::mouseReleaseEvent(QMouseEvent* event) {
     if (m_gesture && event->button() == begun) {
         ::Tool* ended = m_gesture;
         m_gesture = nullptr;
-        const QPointer<TdView> guard(this);  // a dialog of the tool lets other things happen
+        const QPointer<TdView> guard(this);  // the view can be deleted behind a dialog of the tool
         ended->release(*this, place);
         if (!guard) return;
     }

@@ -18,21 +18,21 @@ public:
     explicit ViewMarking(TdView& view);
     ~ViewMarking() override;
 
-    /// For the view's state; made anew only when something has changed.
+    /// The marks for the view's state, made anew only when something has changed.
     std::shared_ptr<const ViewMarks> Snapshot() const;
     /// The view calls this when another picture stands in it, or none.
     void ImageChanged();
 
     /// @name Measurements
     /// @{
-    /// The newest of the shown frame, with what belongs to it; calibrations count.
+    /// Deletes the newest entry of the shown frame with its group. Calibrations are entries, too.
     void DeleteLastMeassurement();
-    /// Deletes an entry and what belongs to it.
+    /// Deletes an entry with its group.
     void Delete(MeasurementStore::Id id);
     /// The entry grabbed last, else the newest one; nothing when there is none.
     std::optional<MeasurementEntry> GetCurrentWidget() const;
-    /// Adds a copied measurement under the shown frame, beside an equal one; nothing when the image cannot
-    /// take it.
+    /// Adds a copied measurement to the shown frame, moved aside when an equal one is there. Adds nothing
+    /// when the image cannot take it.
     void SetWidget(MeasurementEntry entry);
     /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
     QString RecalculateROI(const QString& measurement) const;
@@ -48,7 +48,7 @@ public:
 
     /// @name Calibration
     /// @{
-    /// The next distances are asked for their true length.
+    /// From now on the user is asked for the true length of each distance drawn.
     void StartCalibration();
     void EndCalibration();
     bool IsCalibrating() const { return m_calibrating; }
@@ -69,7 +69,7 @@ public:
     /// Takes scout lines and cursor away.
     void ClearImage();
     void SetCursor3D(bool on);
-    /// A new tile shows them, too.
+    /// Copies scout lines and 3D cursor to a new tile.
     void TakeScoutLines(const ViewMarking& parent);
     bool Cursor3D() const { return m_cursor3D; }
     void SetScoutLineMode(TScoutLineMode mode);
@@ -78,7 +78,7 @@ public:
 
 private:
     void Remove(const QList<MeasurementStore::Id>& ids);
-    /// The image's entries after a calibration has come or gone.
+    /// Works out the values of the image's entries again, after a calibration was added or removed.
     void RenewValues();
     void StoreChanged(const QString& sopUid, int frame);
     void Invalidate();

@@ -5,7 +5,7 @@
 class TdView;
 struct ReadingData;
 
-/// Gives views the shared lists and what the settings say. Again at each opening: settings may have changed.
+/// Gives views the shared lists and what the settings say. Call at each opening: settings may have changed.
 void SetUpViews(const QList<TdView*>& views, ReadingData& data);
 
 /// Colour and size of the texts, as the settings say now.

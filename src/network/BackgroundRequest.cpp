@@ -5,7 +5,7 @@
 
 namespace {
 
-// A pool of its own: requests wait for minutes and would starve what decodes pictures.
+// Requests wait for minutes. In the common pool they would keep pictures from being decoded.
 QThreadPool& workers() {
     static QThreadPool pool;
     pool.setMaxThreadCount(32);

@@ -24,19 +24,20 @@ public:
     BackgroundRequest(const BackgroundRequest&) = delete;
     BackgroundRequest& operator=(const BackgroundRequest&) = delete;
 
-    /// The work touches nothing but the client and what it has been given; `done` runs on the UI thread.
+    /// Runs `work` on another thread, then `done` on the UI thread. `work` may use only the client and what
+    /// it has been given.
     void Start(const Client& client, const Step& work, const Step& done);
-    /// The answer is dropped, the request ends within seconds.
+    /// Drops the answer. The request itself ends within seconds.
     void Cancel();
     bool IsRunning() const { return m_client != nullptr; }
 
-    /// For the end of the program, after the windows are gone: false when a request still runs after that
-    /// time.
+    /// Waits until all requests have ended. Call at the end of the program, after the windows are gone. False
+    /// when one still runs after `limit`.
     static bool WaitForAll(std::chrono::milliseconds limit);
 
 private:
     Client m_client;
     int m_number = 0;
-    /// Outlives this object: what a late answer looks at.
+    /// Null once this object is gone. A late answer holds this pointer and looks there.
     std::shared_ptr<BackgroundRequest*> m_self = std::make_shared<BackgroundRequest*>(this);
 };

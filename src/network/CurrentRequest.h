@@ -4,8 +4,8 @@
 
 #include "network/DCMNetClass.h"
 
-/// Says, while it lives, which client's request runs on this thread, so that the toolkit's callbacks find it,
-/// and which toolkit object Cancel has to stop.
+/// While this object lives, the toolkit's callbacks on this thread find the client whose request runs, and
+/// its Cancel finds the toolkit object to stop.
 class TDCMNetClass::CurrentRequest {
 public:
     CurrentRequest(TDCMNetClass& client, void* request) : m_client(client) {

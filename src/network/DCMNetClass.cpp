@@ -44,7 +44,7 @@ constexpr RowField<TImageInfo> imageFields[] = {
     {{0x0020, 0x0037}, &TImageInfo::ImOrPat},         {{0x0020, 0x0032}, &TImageInfo::ImPosPat},
 };
 
-// "*" and "?" over the whole text, without regard to case.
+// Matches a whole text with "*" and "?", in any letter case.
 QRegularExpression wildcardPattern(const QString& pattern) {
     QString expression = QRegularExpression::escape(pattern);
     expression.replace("\\*", ".*").replace("\\?", ".");
@@ -193,8 +193,8 @@ bool TDCMNetClass::FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryRe
     keys.PutExposed(studyId, {});
     keys.Put(studyUid, Filter.StudyInstanceUID);
 
-    // A query names one modality at most; without any an archive sends all that it has. Radiographs are worth
-    // two queries, unless it sends all anyway.
+    // A query can name only one modality. For several, all studies are asked for and IsWanted chooses. Only
+    // "DR\DX" gets two queries, and just one when the archive ignores the modality.
     QStringList modalities{FilterModality};
     if (FilterModality == "DR\\DX")
         modalities = FilterModality.split('\\');
@@ -231,7 +231,7 @@ void TDCMNetClass::Mark(TStudyInfo& row) const {
     }
 }
 
-// Archives may ignore keys, and a query may name none of several modalities.
+// Whether an answer fits the filter: archives may ignore keys, and a query for several modalities names none.
 bool TDCMNetClass::IsWanted(const AnswerValues& answer) const {
     const QString modalities = answer.Text(modalitiesInStudy).trimmed();
     if (!FilterModality.isEmpty() && !modalities.isEmpty()) {

@@ -28,7 +28,7 @@ struct TStoreSettings {
     int JPEGLossyCompressionQuality = 80;
     int J2KLossyCompressionRatio = 4;
 
-    /// Those of the application; the values above while it has no settings. UI thread.
+    /// The settings of the application, or the values above when it has none. UI thread.
     static TStoreSettings Current();
 };
 
@@ -40,11 +40,11 @@ struct TPrintConfig {
     QString PrintPriority;
     QString MediumType;
     QString FilmDestination;
-    QString DisplayFormat;  ///< carried, not sent
+    QString DisplayFormat;  ///< not sent
     QString FilmOrientation;
     QString Magnification;
     QString FilmSize;
-    QString BorderDensity;  ///< sent in capitals, as the next one
+    QString BorderDensity;  ///< sent in capitals, like EmptyImageDensity
     QString Trim;
     QString EmptyImageDensity;
     QString RequestedDecimateCropBehavior;
@@ -52,7 +52,7 @@ struct TPrintConfig {
     double RequestedImageSize = 0;
 };
 
-/// What is asked of a worklist. Only the first group is sent.
+/// The filter of a worklist search. Only the fields of the first group are sent.
 struct TWorklistItem {
     QString PatName, PatID, AccNo, ReqPhysician, PatBD, PatSex;
     QString SPPDescription, SPPStartTime, SPPStartDate, SPPModality, SPPAETitle, SPPStationName;
@@ -69,10 +69,11 @@ struct TWorklistItem {
 /// the UI thread, or set StoreSettings, where objects are to be sent.
 class TDCMNetClass : public TLoggableObject {
 public:
-    /// Images moved or sent so far, on the thread of the request. A maximum of 0: nothing to count yet.
+    /// Gets the number of images moved or sent so far, on the thread of the request. `maximum` is 0 while it
+    /// is unknown.
     using TProgress = std::function<void(int position, int maximum)>;
-    /// The node has taken a file, or there was a problem. False ends the request: the other files stay
-    /// unsent.
+    /// Called for each file: `problem` is empty when the node has taken it. Returning false ends the request,
+    /// and the other files stay unsent.
     using TFileSent = std::function<bool(const QString& path, const QString& problem)>;
 
     TDCMNetClass();
@@ -80,10 +81,10 @@ public:
     TDCMNetClass(const TDCMNetClass&) = delete;
     TDCMNetClass& operator=(const TDCMNetClass&) = delete;
 
-    /// Gets the finished requests of windows; null: nobody keeps a history.
+    /// Gets the finished requests of windows. Null when nobody keeps a history.
     static INetworkHistory* History;
 
-    /// The node. Titles are kept as 16 characters.
+    /// The node. AE titles are padded to 16 characters.
     QString IP, Port;
     QString ServerAlias;  ///< its name for people
     QString LocalAET() const { return FlocalAET; }
@@ -97,15 +98,16 @@ public:
     QString FilterDescription;  ///< set by FindSCUStudy from its filter
     TStoreSettings StoreSettings;
 
-    /// Studies that fit the filter, whose texts are sent as they are (wildcards, ranges). LocalDB says what
-    /// the local database knows: a Study Instance UID and ":locked", ":read", ":local" or ":PresState". After
-    /// a failure QueryResult holds what had arrived.
+    /// Finds the studies that fit the filter. Its texts are sent as they are, so they may hold wildcards and
+    /// ranges. Each entry of LocalDB tells of a study in the local database: its UID and ":locked", ":read",
+    /// ":local" or ":PresState". After a failure QueryResult holds the studies that had arrived.
     bool FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryResult, const QStringList& LocalDB = {});
     /// The series of one study replace QueryResult.Series.
     bool FindSCUSeries(const TSeriesInfo& Filter, TStudyInfo& QueryResult);
     /// The images of one series replace QueryResult.Images.
     bool FindSCUImage(const TImageInfo& Filter, TSeriesInfo& QueryResult);
-    /// Adds to each study that has series of this institution the names found.
+    /// Finds the studies that have series of this institution. Each gets the institution names that were
+    /// found.
     bool FindSUIDsByInstitutionName(const QString& InstitutionName,
                                     QHash<QString, QStringList>& StudyInstanceUIDs);
     bool FindWorklist(TWorklistItem Filter, TArrStudyInfo& QueryResult);
@@ -113,8 +115,8 @@ public:
     /// request.
     std::function<void(const TArrStudyInfo& rows)> OnRows;
 
-    /// The node sends the study, or one series of it, to DestAET; empty: to LocalAET. False when anything of
-    /// it failed, and when the node has nothing of it.
+    /// Makes the node send the study, or one series of it, to DestAET, or to LocalAET when that is empty.
+    /// False when any image failed, or the node has none.
     bool MoveSCUStudy(const QString& SUID, const TProgress& ProgBar, const QString& DestAET);
     bool MoveSCUSeries(const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
                        const QString& DestAET);
@@ -125,8 +127,8 @@ public:
     /// Sends a file, or all files of a folder and those below it. An empty syntax: none is preferred.
     bool StoreSCU(const QString& Path, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
                   const TProgress& ProgBar = {});
-    /// Sends files over one association. OnFile hears of each, also of those that are missing or cut off:
-    /// these are not sent.
+    /// Sends files over one association. OnFile is called for each, also for files that are missing or cut
+    /// off; these are not sent.
     bool StoreFiles(const QStringList& Paths, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
                     const TFileSent& OnFile = {}, const TProgress& ProgBar = {});
     /// Prints a DICOM image file.
@@ -139,24 +141,24 @@ public:
 
     /// Why the last request failed: "Called AE title not recognized". Empty after success.
     QString LastError() const { return m_lastError; }
-    /// That of a move for which the node has sent nothing.
+    /// The LastError of a move for which the node has sent nothing.
     static constexpr const char* NoSuchImages = "The node has no such images";
-    /// The other side took the request, but not a value in it: asking again is no use.
+    /// Whether the other side took the last request but refused a value in it. Asking again is no use.
     bool IsValueRefused() const {
         return m_lastStatus == 0x0105 || m_lastStatus == 0x0106 || m_lastStatus == 0xB604 ||
                m_lastStatus == 0xB60A;  // prints it smaller than asked
     }
-    /// The last print has failed after the printer was told to expose the film, and it has not said that it
-    /// did not.
+    /// Whether the film may have been exposed although the last print failed: the printer was told to expose
+    /// it and has not reported a failure.
     bool MayBeExposed() const { return m_mayBeExposed; }
-    /// "Night archive (NIGHTSTORE, 10.20.4.12:104)", to stand in front of it.
+    /// The node for people: "Night archive (NIGHTSTORE, 10.20.4.12:104)".
     QString NodeDescription() const;
 
-    /// Images of all moves and sends of this object: how many have arrived, and of how many. A move tells its
-    /// number with the first answer. From any thread.
+    /// How many images all moves and sends of this object have brought, and of how many. The number of a move
+    /// is known from the node's first answer on. From any thread.
     int ImagesDone() const { return m_imagesDone; }
     int ImagesExpected() const { return m_imagesExpected; }
-    /// Since the last request began, or the node last told of an image. From any thread.
+    /// The time since the last request began, or since the node last reported an image. From any thread.
     std::chrono::milliseconds SilentFor() const {
         return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - m_lastAnswer.load());
     }
@@ -198,11 +200,11 @@ private:
     bool Store(IDcmStoreScu& sender);
     void StoreCallback();
 
-    /// Whether a request can be made at all; the reason against it is then in LastError.
+    /// Whether a request can be made. If not, LastError has the reason.
     bool MayStart(const void* request, const QString& source);
     /// Keeps and logs the reason why a request has failed.
     bool Fail(const QString& reason, const QString& source);
-    /// The same with what the toolkit says.
+    /// Returns `isDone`. If it is false, keeps and logs the toolkit's reason.
     bool Conclude(bool isDone, const QString& source);
 
     QString FDefaultCharacterSet;
@@ -219,10 +221,10 @@ private:
     TFindResponse FFindResponse = {};
     TMoveResponse FMoveResponse = {};
     TStoreResponse m_storeResponse = {};
-    QMultiHash<QString, QString> m_localMarks;  ///< of a study query
+    QMultiHash<QString, QString> m_localMarks;  ///< LocalDB of a study query: UID and mark
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
-    QSet<QString> m_answered;  ///< studies with patient and modalities
+    QSet<QString> m_answered;  ///< study, patient and modalities of each answer
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
@@ -230,8 +232,8 @@ private:
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
-    int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< by earlier requests; of this one
-    int m_imagesLost = 0;                           ///< that earlier moves have announced and not brought
+    int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< of earlier requests; expected of this one
+    int m_imagesLost = 0;                           ///< that earlier moves announced and did not bring
     std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;
     std::atomic<Clock::time_point> m_lastAnswer = Clock::now();
 

@@ -22,7 +22,7 @@ struct TJobFailure {
     QString Reason;  ///< "Night archive (NIGHTSTORE, 10.20.4.12:104): Called AE title not recognized"
 };
 
-/// A retrieve's reason, when the archive names another patient than the images that are stored here.
+/// Why a retrieve fetches nothing of a study: the archive names another patient than the images stored here.
 inline constexpr char storedAsOthers[] = "Stored here as another patient's; open it from the archive's list";
 
 /// One network job: a retrieve, a send, a move between two nodes. Create it on the UI thread, fill its
@@ -39,7 +39,7 @@ public:
     enum Kind {
         Retrieve = 0,    ///< the ticked rows, each from the node it was found on
         Send = 1,        ///< files, or the ticked rows of the local database
-        LocalPrior = 3,  ///< a prior study: StudyInstanceUID alone; without IP it is there already
+        LocalPrior = 3,  ///< a prior study, named by StudyInstanceUID; without IP it is here already
         Prior = 4,
         Move = 5  ///< the ticked rows from the job's node to DestinationAET
     };
@@ -53,29 +53,29 @@ public:
     QString DestinationAET;  ///< of a retrieve or move; empty: the calling title
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
-    /// What the database lists of these rows. A file that is not there any more fails by its name; what lies
-    /// beside them in the image box goes along, and stands here in the end.
+    /// The files of these rows that the database lists. Missing ones fail by their names. Other files in the
+    /// image box folders of the rows are sent, too, and are in this list after the job.
     QStringList ListedFiles;
     QString PreferredTransferSyntax;
     bool AlwaysReload = false;        ///< retrieve also what is local
     bool NoFindBeforeMove = false;    ///< do not ask for the series of a study first
     bool SeriesLevelMove = false;     ///< retrieve series by series
     bool SendCompleteSeries = false;  ///< one association for each series of a row
-    bool OwnerReports = false;        ///< of a failure, too: no other message appears
+    bool OwnerReports = false;        ///< the owner also reports failures: no other message appears
     TStoreSettings StoreSettings;     ///< those of the application at creation
-    /// The owner's end handler, on the UI thread. An owner that dies before takes it off.
+    /// Called on the UI thread when the job has ended. An owner that is deleted earlier must reset it.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;
-    /// Units of the job, and images of the move under way. Called on the UI
-    /// thread, not for every image, but certainly for the last.
+    /// Called on the UI thread with the units of the job, and with the images of the move under way: not for
+    /// every image, but certainly for the last.
     std::function<void(int position, int maximum)> OnUnits, OnMove;
 
-    /// Titles are kept as 16 characters. The remote one follows the rows of a retrieve.
+    /// AE titles are padded to 16 characters. In a retrieve the remote one is that of the row under way.
     void SetLocalAET(const QString& title);
     QString LocalAET() const;
     void SetRemoteAET(const QString& title);
     QString RemoteAET() const;
 
-    /// The rows to work on; the file list is emptied.
+    /// Sets the rows to work on and empties the list of files.
     void SetStudyInfoArray(const TArrStudyInfo& rows);
     const TArrStudyInfo& StudyInfoArray() const { return FStudyInfoArray; }
     /// The files to send.
@@ -89,7 +89,7 @@ public:
     TJobState State() const;
     int JobCount() const { return FJobCount; }  ///< units of work
     int JobsDone() const { return FJobsDone; }  ///< units begun
-    /// Images that have arrived, of how many the node has told so far.
+    /// Images that have arrived, and how many are expected as far as known.
     int ImagesDone() const { return m_client.ImagesDone() - m_imagesAstray; }
     int ImagesExpected() const { return std::max(m_imagesPlanned.load(), m_client.ImagesExpected()); }
     int CurrentSerCount() const { return FCurrentSerCount; }  ///< highest series index of the present study
@@ -97,22 +97,24 @@ public:
     /// The series that the retrieve of the present study brings; empty when the node was not asked for them.
     QList<TSeriesInfo> CurrentSeries() const;
     QString CurrentSERInstUID() const;
-    /// Studies whose series are in another one here, since somebody has merged or renumbered them: that one.
+    /// For studies whose series are in another study here, since somebody has merged or renumbered them: the
+    /// UID of that study.
     QHash<QString, QString> Joined() const;
     QDateTime StartTime() const;               ///< invalid while it waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
     bool AbortAssociation() const { return FAbort; }
-    /// Of a retrieve: neither an answer nor an image of its study has come for minutes. It goes on, since
+    /// Whether a retrieve has got neither an answer nor an image of its study for minutes. It goes on, since
     /// archives on tape take their time.
     bool IsSilent() const { return m_isSilent; }
     QList<TJobFailure> Failures() const;
 
-    /// The same order as a new job, without the owner and his handlers.
+    /// A new job that does the same, without the owner's handlers.
     std::shared_ptr<TDCMNetThrdClass> Again() const;
 
     /// Stops the job: the request under way is cancelled, no other begins.
     void Abort();
-    /// The unit under way is finished first.
+    /// Pauses the job or lets it go on. A retrieve first finishes the study or series under way, a send the
+    /// file.
     void SetPaused(bool isPaused);
 
 private:
@@ -142,7 +144,7 @@ private:
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
     std::atomic<int> m_imagesPlanned = 0;  ///< of a send
-    std::atomic<int> m_imagesAstray = 0;   ///< of a retrieve: sent, as the archive says, and not here
+    std::atomic<int> m_imagesAstray = 0;   ///< of a retrieve: reported as sent, but not here
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
     Gauge m_units, m_move;
 

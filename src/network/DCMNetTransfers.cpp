@@ -13,7 +13,7 @@ namespace {
 constexpr auto studyRootMove = u"1.2.840.10008.5.1.4.1.2.2.2";
 constexpr auto grayscalePrint = u"1.2.840.10008.5.1.1.9";
 constexpr int gaugeMaximum = 1000;
-// Nodes may leave the counts out of their answers.
+// The value of a count that the node has left out of its answer.
 constexpr quint16 notTold = 65535;
 constexpr quint16 warnings = 0xB000;  // with any of the lower digits
 
@@ -188,7 +188,7 @@ bool TDCMNetClass::DicomPrint(const QString& Filename, const TPrintConfig& Confi
     FProctype = 2;
     FJobCount = FJobsDone = 1;
     FSuccess = m_mayBeExposed = false;
-    TPrintResponse exposure = {};  // comes with the printer's answer, or without any
+    TPrintResponse exposure = {};  // filled once the printer was told to expose the film
     const std::unique_ptr<IDcmPrintScu, ToolkitDeleter> printer(TDICOM::GetInstance()->CreatePrintScu());
     if (MayStart(printer.get(), "PRINT")) {
         printer->SetAbstractSyntax(grayscalePrint);

@@ -98,7 +98,7 @@ void TDcmNetThreadHandler::ThreadEnded(const Job& job) {
     End(job);
 }
 
-// At the next turn of the event loop: the caller may still hold what the handlers touch.
+// Ends the job at the next turn of the event loop, since the caller may still use what the handlers change.
 void TDcmNetThreadHandler::EndLater(const Job& job) {
     job->m_state = jsEnded;
     const auto end = [this, job] {
@@ -126,7 +126,7 @@ void TDcmNetThreadHandler::FinalizeThreadEnd(const TDCMNetThrdClass* job) {
     if (removed > 0) emit Changed();
 }
 
-// What a job needs is neither deleted nor changed.
+// Protects the studies of a job from being deleted or changed.
 void TDcmNetThreadHandler::UseStudies(const Job& job) {
     QSet<QString> studies{job->StudyInstanceUID};
     for (const TStudyInfo& study : job->StudyInfoArray()) studies << study.StudyInstanceUID;
@@ -160,7 +160,7 @@ void TDcmNetThreadHandler::SetPaused(int id, bool isPaused) {
 
 void TDcmNetThreadHandler::DropWaitingPriorJobs() {
     const auto dropped = m_jobs.removeIf([](const Job& job) {
-        // One that needs no network has ended, but nobody knows yet.
+        // A job that needs no network has ended already, but its end is not reported yet.
         const bool isWaiting = job->State() == jsWaiting || job->State() == jsEnded;
         job->m_isDropped = job->IsPriorStudyThread() && isWaiting;
         return job->m_isDropped;
@@ -193,7 +193,7 @@ void TDcmNetThreadHandler::DeliverProgress() {
     QList<Job> jobs;
     for (const Running& running : m_threads) jobs << running.job;
     for (const Job& job : jobs) {
-        // A request that was just being prepared has missed the first call.
+        // The abort missed a request that was just being prepared.
         if (job->FAbort) job->m_client.Cancel();
         if (m_isClosing) continue;  // the windows that have asked are gone
         guarded("OnUnits", [&] { job->DeliverProgress(); });
@@ -201,7 +201,7 @@ void TDcmNetThreadHandler::DeliverProgress() {
     }
 }
 
-// The images come to the server, which tells of those within the last minute.
+// The images come to the storage server. IsArriving is true for a minute after each of them.
 void TDcmNetThreadHandler::WatchForSilence(const Job& job) {
     constexpr std::chrono::minutes lately(1);
     bool isSilent = job->m_client.SilentFor() >= SilenceLimit;

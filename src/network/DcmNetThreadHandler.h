@@ -11,9 +11,9 @@
 
 class QThread;
 
-/// The queue of all network jobs. A retrieve waits for those before it, unless their archive is silent; other
-/// jobs wait for nobody. Everything here belongs to the UI thread; jobs that end are told to their owner
-/// (OnTerminate), then to everybody (JobEnded).
+/// The queue of all network jobs. A retrieve waits for the retrieves before it, unless their archive is
+/// silent. Other jobs start at once. When a job has ended, its OnTerminate is called, then JobEnded is
+/// emitted. UI thread.
 class TDcmNetThreadHandler : public QObject {
     Q_OBJECT
 public:
@@ -33,13 +33,13 @@ public:
     int Count() const { return int(m_jobs.size()); }
     Job At(int index) const { return m_jobs.value(index); }
     bool TryGetThreadByHandle(int id, Job& job) const;
-    /// Null when none runs.
+    /// The retrieve that others wait for. Null when none runs, or its archive is silent.
     Job RunningRetrieve() const { return m_runningRetrieve; }
 
-    /// After which a retrieve is silent. Tests are in a hurry.
+    /// A retrieve counts as silent after this time without an answer or image. Tests set a shorter one.
     std::chrono::milliseconds SilenceLimit = std::chrono::minutes(2);
 
-    /// Harmless at any time.
+    /// Starts the next waiting retrieve unless it has to wait for another.
     void StartNextRetrieveThreadInPipe();
     /// Takes the job out of the queue; harmless a second time.
     void FinalizeThreadEnd(const TDCMNetThrdClass* job);
@@ -48,11 +48,11 @@ public:
     void Abort(int id);
     /// Does nothing for a waiting job. A paused retrieve keeps its place.
     void SetPaused(int id, bool isPaused);
-    /// Waiting retrieves of prior studies vanish; nobody is told.
+    /// Removes waiting retrieves of prior studies. Their handlers are not called.
     void DropWaitingPriorJobs();
 
-    /// For the end of the program: nothing more is accepted or told, waiting jobs vanish, running ones are
-    /// stopped. Does not wait.
+    /// For the end of the program: removes waiting jobs, stops running ones, and accepts and reports nothing
+    /// more. Does not wait.
     void KillAllDCMNetThreadsInPipe();
     /// Handles events until no job runs any more; false when the time was too short.
     bool WaitForEnd(std::chrono::milliseconds limit);
@@ -77,7 +77,7 @@ private:
     void ReleaseStudies();
 
     QList<Job> m_jobs;
-    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< of their studies
+    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< protect their studies
     std::vector<Running> m_threads;
     Job m_runningRetrieve;
     int m_lastId = 0;

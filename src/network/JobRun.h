@@ -6,7 +6,7 @@
 /// much there is to do, then works them off.
 class JobRun {
 public:
-    /// Does the job. What went wrong stands in the job and in the log; nothing is thrown.
+    /// Does the job. Failures are kept in the job and logged, not thrown.
     static void Execute(TDCMNetThrdClass& job) noexcept;
 
     explicit JobRun(TDCMNetThrdClass& job) : m_job(job) {}
@@ -26,12 +26,12 @@ protected:
     void BeginUnit(const QString& studyUid, const QString& seriesUid = {});
     void EndUnit();
     void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
-    /// Before BeginUnit.
+    /// Call before BeginUnit.
     void SetCurrentSeries(const QList<TSeriesInfo>& series);
     TDCMNetClass::TProgress MoveGauge();
 
-    /// Marks the study while it is only partly here: what ends the program or the job leaves the mark. Of
-    /// these series, or without any of the whole study.
+    /// Marks a study as partly here while it is retrieved, or only `series` of it if there are any. The mark
+    /// stays when the job or the program ends too early.
     class PartialRetrieve {
     public:
         PartialRetrieve(const JobRun& run, const QString& study, const QStringList& series,
@@ -43,28 +43,31 @@ protected:
         bool isAllGiven = false;  ///< see StudyPart
 
     private:
-        PartialStudies* m_parts;  ///< null for other jobs
+        PartialStudies* m_parts;  ///< null unless the job is a retrieve
         QString m_study, m_archive;
         QStringList m_series;
     };
 
-    /// After the archive has sent what it gives: whether all is here. It may send to another computer that
-    /// has this one's title, or leave some out; then the job has failed. `series`: those that it was asked
-    /// for, as it has named them; without any it is asked again. `told`: of how many images it has told.
+    /// Checks after a retrieve whether all images are here; if not, the job has failed. An archive may have
+    /// sent them to another computer with this one's title, or left some out. `series` are those retrieved,
+    /// as the archive named them; if empty, it is asked for them. `told` is the number of images that it
+    /// reports as sent.
     void Check(PartialRetrieve& retrieve, const TStudyInfo& study, QList<TSeriesInfo> series, int told);
 
-    /// For who wants to see a study: in which one its series are, when it is not here under its own UID.
+    /// When `study` is not here under its own UID: notes the study that its series are in
+    /// (TDCMNetThrdClass::Joined).
     void FindJoined(const QString& study, const QList<TSeriesInfo>& series);
 
-    /// The job goes on and ends without success. logLine goes to the log, the rest to the user.
+    /// Notes a failure. The job goes on, but ends without success. `logLine` is for the log, `failure` for
+    /// the user.
     void Fail(const QString& logLine, const TJobFailure& failure);
-    /// Why the client's last request failed, with the node in front. An answer that is no failure in itself
-    /// gets the text given.
+    /// The node, and why its last request failed. `withoutFailure` is the reason when the request itself
+    /// succeeded.
     QString Reason(const QString& withoutFailure = {}) const;
     void Debug(const QString& line) const { m_job.GetLogger()->Log(LOG_DEBUG, line); }
 
     TDCMNetClass& Client() { return m_job.m_client; }
-    /// What is here of studies; null when nobody can tell.
+    /// What the image box has of studies. Null without an image box, and unless the job is a retrieve.
     PartialStudies* Parts() const;
 
     TDCMNetThrdClass& m_job;

@@ -25,7 +25,7 @@ QStringList tickedSeries(const TStudyInfo& row) {
 
 }  // namespace
 
-// A prior study has the job's node, and need not have a row.
+// The job of a prior study names the node itself, and need not have a row.
 MoveRun::MoveRun(TDCMNetThrdClass& job) : JobRun(job), m_rows(job.StudyInfoArray()) {
     if (!job.IsPriorStudyThread()) return;
     if (m_rows.isEmpty()) m_rows.emplace_back().StudyInstanceUID = job.StudyInstanceUID;
@@ -122,8 +122,8 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
              {row.StudyInstanceUID, DisplayName(row), Reason(TDCMNetClass::NoSuchImages)});
 }
 
-// Its images would take the places of the stored ones. Rows of the local database do not tell whose study the
-// archive has, and it can have changed that since its list was read.
+// Another patient's images would replace the stored ones. The archive is asked, since rows of the local
+// database do not say whom it names, and it can have changed that since its list was read.
 bool MoveRun::NamesAnother(const TStudyInfo& row) {
     TalkToNodeOf(row);
     TStudyInfo study;
@@ -224,7 +224,7 @@ void MoveRun::PlanTickedSeries(const TStudyInfo& row, int serCount) {
     }
 }
 
-// A retrieve, and single series of a move, go by the node that the row was found on.
+// Talks to the node that the row was found on. Only a move of whole studies uses the job's node.
 void MoveRun::TalkToNodeOf(const TStudyInfo& row) {
     const bool isOwnNode = !IsRetrieve() && row.Checked == TriStateCheck::Checked;
     Client().IP = isOwnNode ? m_job.IP : row.ServerIP;

@@ -25,9 +25,9 @@ private:
 
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
-    bool NamesAnother(const TStudyInfo& row);  ///< than what is stored here of the study
+    bool NamesAnother(const TStudyInfo& row);  ///< whether the archive has it as another patient's
     bool FindSeries(TStudyInfo& row);          ///< false unless the node has named them all
-    /// Ticks those series that have to be fetched. False: none.
+    /// Ticks the series that have to be fetched. False when there are none.
     bool TickWhatIsMissing(TStudyInfo& row);
     void PlanWholeStudy(const TStudyInfo& row);
     void PlanEachSeries(const TStudyInfo& row);
@@ -37,10 +37,10 @@ private:
     bool Do(const Unit& unit);
     bool IsRetrieve() const { return m_job.IsRetrieveThread(); }
 
-    /// With the series that the nodes name; not resized once units point into it. Ticked are those that are
-    /// fetched.
+    /// The job's rows, with the series that the nodes name. Those to be fetched are ticked. Not resized once
+    /// units point into it.
     TArrStudyInfo m_rows;
-    /// What was wanted by a row, here already or not. `ticked`: empty for the whole study.
+    /// What a row asks for, whether it is here already or not. `ticked` is empty for the whole study.
     struct Wanted {
         QStringList ticked;
         QList<TSeriesInfo> series;  ///< as the node has named them, if it has

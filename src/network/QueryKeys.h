@@ -19,10 +19,11 @@ class QueryKeys {
 public:
     explicit QueryKeys(const TagExposition::Rules& rules) : m_rules(rules), m_dataset(NewDataset()) {}
 
-    /// Under its own tag, whatever the site's rules say.
+    /// Puts the key under its own tag, whatever the site's rules say.
     void Put(TTagArray key, const QString& value);
     void PutExposed(TTagArray key, const QString& value);
-    /// A value that the query's character set does not hold fails the query: it would find something else.
+    /// Like PutExposed, but a value that does not fit the character set fails the query, which would find
+    /// something else.
     void PutGuarded(TTagArray key, const QString& value);
     template <class Row, size_t count>
     void PutExposed(const RowField<Row> (&fields)[count], const Row& row) {

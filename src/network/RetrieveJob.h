@@ -5,7 +5,7 @@
 /// The title under which this workstation asks archives.
 QString GetCallingAETitle();
 
-/// The title to which they send: that of the local storage server.
+/// The title to which archives send: that of the local storage server.
 QString GetServerAETitle();
 
 /// A job that brings the ticked rows, each from the node it was found on, to the local storage server, as the

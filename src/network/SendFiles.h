@@ -4,9 +4,9 @@
 
 #include "network/DcmNetThreadHandler.h"
 
-/// A job that sends to a node of the settings, with address, titles and syntax filled in; what it sends and
-/// its handlers are set by the caller, who then adds it to the queue. Null, and a line in the log, when there
-/// is no such node. UI thread.
+/// A job that sends to a node of the settings, with address, titles and syntax filled in. The caller sets its
+/// files or rows and its handlers, and adds it to the queue. Null, and a line in the log, when there is no
+/// such node. UI thread.
 TDcmNetThreadHandler::Job MakeSendJob(const QString& NodeName);
 
 /// Sends files to a node of the settings, as one job in the queue. "IM1.dcm#FRM7" counts as its file, and

@@ -87,14 +87,14 @@ void SendRun::PlanTickedSeries(const TStudyInfo& row) {
     }
 }
 
-// All over one association. A pause ends it, and what is left goes over the next one.
+// Sends the files over one association. A pause ends it, and the rest goes over a new one.
 void SendRun::SendFiles(const Parcel& parcel) {
     if (parcel.isOneUnit) {
         BeginUnit(parcel.row->StudyInstanceUID, parcel.seriesUid);
         Debug("c-store request for " + parcel.name + " initiated.");
     }
     QStringList left = parcel.files;
-    QMap<QString, QStringList> problems;  // of the one unit: by their reason
+    QMap<QString, QStringList> problems;  // files by reason, for a parcel that is one unit
     while (!left.isEmpty() && MayGoOn()) {
         const qsizetype before = left.size();
         Client().StoreFiles(

@@ -10,7 +10,7 @@ public:
     using JobRun::JobRun;
 
 private:
-    /// What goes over one association.
+    /// Files that are sent over one association.
     struct Parcel {
         const TStudyInfo* row = nullptr;
         QString seriesUid;

@@ -9,13 +9,13 @@
 /// Asks for and starts the storage server of this installation through the module halvex. The calls wait for
 /// the server, up to some seconds: make them on one worker thread, one at a time.
 ///
-/// All answer a status: 1 the server runs; IsError tells the errors, whose text is then in `error`, a buffer
-/// of `errlen` characters.
+/// Each returns a status, see halvex_api.h. If it is an error (IsError), `error`, a buffer of `errlen`
+/// characters, holds the reason.
 class TServerCtrl : public TLoggableObject {
 public:
     /// GetStatus of a server that runs and can take images.
     static constexpr quint32 IsReady = 1;
-    /// What an operation answers that the module does not have.
+    /// The status of an operation that the module does not have.
     static constexpr quint32 NotBound = 0xF000;
 
     /// Loads the module ("halvex.dll", a folder in front is of no effect). Without it every call is an error.
@@ -31,10 +31,10 @@ public:
     /// The port of the running server; 0: not known.
     quint32 GetPort() const;
 
-    /// Something that the server has told and this program has not got yet: its name, then its values. Empty:
-    /// no more.
+    /// The next notice of the server that this program has not got yet: its name, then its values. Empty when
+    /// there are no more.
     QStringList GetNotice() const;
-    /// Somebody has seen all that this program has got: the next one does not tell it again.
+    /// Call when somebody has seen the notices that this program got. No other program gets them any more.
     void ForgetNotices() const { Call(FForgetNotices, nullptr, 0); }
 
     static bool IsError(quint32 status) { return (status & 0xF000) == 0xF000; }

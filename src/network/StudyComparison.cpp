@@ -10,7 +10,7 @@
 
 namespace {
 
-// Empty when the archive gives no list.
+// The UIDs of a series' images. Empty when the archive gives no list.
 QSet<QString> listedImages(TDCMNetClass& client, const QString& study, const QString& series) {
     TSeriesInfo answer;
     TImageInfo filter;
@@ -22,8 +22,8 @@ QSet<QString> listedImages(TDCMNetClass& client, const QString& study, const QSt
     return images.contains(QString()) ? QSet<QString>() : images;
 }
 
-// False also when the archive has given all that it gives, and counts as it did then. Nothing without its
-// answer.
+// Whether the archive has images that are not here. False also when an earlier retrieve got all that it
+// gives, and its numbers are still the same. Empty when it does not answer.
 std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, const TStudyInfo& row) {
     TStudyInfo answer;
     TSeriesInfo filter;
@@ -42,7 +42,7 @@ std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, c
     return !part || !part->isAllGiven || part->expected != NumbersOfImages(series);
 }
 
-// Goes with its answer or its owner.
+// Deletes itself after its answer, or is deleted with its owner.
 class MissingSearch : public QObject {
 public:
     MissingSearch(QObject* owner, std::function<void(const MissingStudies&)> then)
@@ -91,7 +91,7 @@ private:
             });
     }
 
-    // Many studies take their time, and each answer is one.
+    // Many studies take long. An archive is silent when a single question gets no answer.
     void GiveUpSilent() {
         constexpr std::chrono::seconds patience(10);
         for (const auto& question : m_questions) {

@@ -7,31 +7,32 @@
 class PartialStudies;
 class QObject;
 
-/// What an archive has of a study, beside what is here of it. This alone decides what is fetched, and whether
-/// it has come: by the archive's numbers of images, without them by its list of images.
+/// Compares what an archive has of a study with what is here. Only this decides what is fetched, and whether
+/// it has come. It goes by the archive's numbers of images, or by its lists of images where it gives no
+/// numbers.
 struct StudyComparison {
     QStringList lacking;    ///< series with images that are not here
     int here = 0;           ///< images of all these series that are here, in whichever study
-    int missing = 0;        ///< images that are not
+    int missing = 0;        ///< images that are not here
     bool isCounted = true;  ///< false: of some series the archive tells neither the number nor a list
 };
 
-/// `series`: as the archive has named them; those that it counts by a list get their number. In a worker,
-/// between two requests of the client. What a correction took away and somebody deleted then is lacking only
-/// when its series is ticked.
+/// `series` are those that the archive has named. Those whose images had to be listed get their number. A
+/// series that a correction took to another study, and that was deleted there, is lacking only when it is
+/// ticked. Call on a worker thread, between two requests of the client.
 StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& parts, const QString& study,
                                 QList<TSeriesInfo>& series);
 
-/// How many images each series has; nothing when one of them is not counted: then nobody knows the whole.
+/// How many images each series has. Empty when the number of one of them is unknown.
 QMap<QString, int> NumbersOfImages(const QList<TSeriesInfo>& series);
 
 /// Which of these rows, each from the archive that it names, have images that are not here.
 struct MissingStudies {
     TArrStudyInfo rows;
     QStringList silent;   ///< archives that have not answered, each with the reason
-    QStringList givenUp;  ///< those of them that have let all the time pass: their names
+    QStringList givenUp;  ///< names of the archives that were silent for too long
 };
-/// Asks the archives beside the UI thread, and gives one up that is silent for some seconds. `then` is called
-/// once, later, unless the owner has gone or the answer was deleted.
+/// Asks the archives beside the UI thread, and gives up one that is silent for some seconds. `then` is called
+/// once, later, unless the owner or the returned object has been deleted.
 QObject* FindMissing(QObject* owner, const TArrStudyInfo& rows,
                      std::function<void(const MissingStudies&)> then);

@@ -42,7 +42,7 @@ constexpr int boxWidth = 272;
 constexpr int memoHeight = 92;
 constexpr int memos = 2;
 
-// What the element holds when this was typed; nothing for a date that is none.
+// The element's value for a typed text; nothing when the element needs a date and the text is none.
 std::optional<QString> valueOf(TTagArray tag, const QString& typed) {
     const DictionaryEntry* entry = FindDictionaryEntry(tag.Group, tag.Element);
     if (typed.isEmpty() || !entry || qstrcmp(entry->vr, "DA") != 0) return typed;
@@ -50,7 +50,7 @@ std::optional<QString> valueOf(TTagArray tag, const QString& typed) {
     return date ? std::optional(DateToDicomDate(*date)) : std::nullopt;
 }
 
-// In the form in which it was read: compressed pixels stay so. Throws Error.
+// Writes the file in the transfer syntax that it has: compressed pixels stay compressed. Throws Error.
 void writeChange(const HeaderChange& change) {
     const DatasetPtr dataset(TDICOM::GetInstance()->CreateDataset());
     if (!dataset) throw Error("The DICOM toolkit is missing");
@@ -80,7 +80,7 @@ QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
     return page;
 }
 
-// Whoever looks at a disc, or at a copy of it, changes nothing.
+// The viewer on discs changes nothing.
 bool canEdit(const HeaderListModel& list, int row) {
     return !Folders::isDiscEdition() && list.CanEdit(row);
 }
@@ -330,7 +330,7 @@ void TDcmHeaderDumpForm::Changed(int row, const HeaderChange& change, bool isDon
                        .type = QMessageBox::Critical});
 }
 
-// A third, and more for long names as long as the values keep half.
+// Gives the names a third of the width, and up to half of it when they are long.
 void TDcmHeaderDumpForm::FitColumns() {
     DumpGrid->resizeColumnToContents(0);
     DumpGrid->setColumnWidth(0, qBound(width() / 3, DumpGrid->columnWidth(0), width() / 2));

@@ -22,16 +22,16 @@ struct HeaderChange {
     QString name, value;
 };
 
-/// How changes reach files that are stored objects, and whatever else knows of them. The owner of the window
-/// gives it.
+/// Brings changes into files that are stored objects, and to whatever else knows their values. The owner of
+/// the window gives it.
 class HeaderChanger {
 public:
     virtual ~HeaderChanger() = default;
-    /// Whether the value will stand in all files of the study.
+    /// Whether all files of the study get the value.
     virtual bool ReachesStudy(const HeaderChange& change) const = 0;
-    /// Without a reason although it was not done: the user has said no.
+    /// Not done and without a reason: the user has said no.
     using Then = std::function<void(bool isDone, const QString& reason)>;
-    /// All or nothing. `then` may come after the window has gone.
+    /// Changes all files or none. `then` may be called after the window has gone.
     virtual void Change(const HeaderChange& change, Then then) = 0;
 };
 
@@ -44,7 +44,7 @@ public:
     explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr, HeaderChanger* changer = nullptr);
     ~TDcmHeaderDumpForm() override;
 
-    /// A report's page stands for the report.
+    /// For the page of a report the header of the report is shown.
     void ShowFile(const QString& fileName);
 
     void UpdateLanguage() override;

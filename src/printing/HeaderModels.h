@@ -8,7 +8,7 @@
 #include "core/Tags.h"
 #include "dicom/DcmHdrObj.h"
 
-/// What the painter needs beside the texts of both models.
+/// What both models tell HeaderDelegate beside their texts.
 enum HeaderRole {
     NumberRole = Qt::UserRole,  ///< "0010,0010", or the element alone
     NameRole,
@@ -17,8 +17,8 @@ enum HeaderRole {
     SignRole  ///< name of an icon
 };
 
-/// Elements that say how the rest of the file is to be read, and which object it is: changed alone they make
-/// it unreadable or lost.
+/// Whether the element says how the rest of the file is to be read, or which object it is. Changed alone, it
+/// makes the file unreadable or lost.
 bool IsFixed(TTagArray tag);
 
 /// All elements of a header, a row each: "0010,0010 [PatientName]" and the value.
@@ -29,7 +29,7 @@ public:
 
     void SetHeader(const TdcmHdrObj& header);
     void SetTitles(const QString& attribute, const QString& value);
-    /// Plain elements of the object itself, unless IsFixed; those of items are not.
+    /// True for plain elements of the object itself, unless IsFixed; false for elements of items.
     bool CanEdit(int row) const;
     TTagArray TagOf(int row) const;
     QString Value(int row) const { return m_rows[size_t(row)].value; }
@@ -43,13 +43,13 @@ public:
 private:
     struct Row {
         QString attribute, value;
-        int level = 0;  ///< of items
+        int level = 0;  ///< of nested items; 0: the object itself
     };
     std::vector<Row> m_rows;
     QString m_attributeTitle, m_valueTitle;
 };
 
-/// The same as a tree: groups, elements, items, values. The header outlives it.
+/// The same as a tree: groups, elements, items, values. The header must live as long as the model shows it.
 class HeaderTreeModel : public QAbstractItemModel {
     Q_OBJECT
 public:
@@ -84,7 +84,7 @@ private:
     QString m_characterSet;
 };
 
-/// Paints number, name and facts of an element apart, in both.
+/// Paints number, name and facts of an element apart, in list and tree.
 class HeaderDelegate : public QStyledItemDelegate {
     Q_OBJECT
 public:

@@ -9,7 +9,7 @@
 
 /// Pulls the values of all channels away from the middle, a negative amount towards it.
 void BitmapContrast(QImage& Bitmap, int Amount);
-/// Moves them towards white, a negative amount towards black. 255 is all the way.
+/// Moves the values towards white, a negative amount towards black. 255 is all the way.
 void BitmapBrightness(QImage& Bitmap, int Amount);
 /// One grey byte for each pixel, row by row without gaps: what films take.
 QByteArray ConvertBitmapToMonochrome2(const QImage& Bitmap);

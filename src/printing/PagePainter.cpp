@@ -25,8 +25,8 @@ QFont headerFont(double size, bool bold) {
     return font;
 }
 
-// The viewer's own part without the empty space beside the picture, which a place of another shape does not
-// have.
+// The part of the picture that the viewer showed, without the empty space beside it: a place of another shape
+// has other space.
 QRectF partOf(const std::optional<PRArea>& area, QSizeF picture) {
     const QRectF whole(0, 0, 1, 1);
     if (!area || picture.isEmpty()) return whole;
@@ -171,7 +171,7 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     state.cineTexts = state.selectBox = state.synchronized = false;
     state.tool = MouseTool::Stack;
     state.textStyle = pages.style.texts;
-    // Columns differ by a pixel, and texts on one page are of one size.
+    // The first place decides how large texts are on the page, since columns differ by a pixel.
     const QSize first = frame.Place(0).size();
     const int side = int(std::min(first.width(), first.height()) / point);
     state.textStyle.minSize = std::clamp(side / smallestShareOfText, 1, std::max(1, state.textStyle.minSize));

@@ -8,20 +8,20 @@
 
 class QPainter;
 
-/// Where everything stands on a page that is painted so many pixels large, and what stands around the images.
-/// Preview and print use the same, so that paper shows what the preview shows.
+/// Places everything on a page of the given size in pixels, and paints what is around the images. Preview and
+/// print use the same, so that paper shows what the preview shows.
 class PageFrame {
 public:
     PageFrame(const PageStyle& style, const QStringList& captions, QSize pixels);
 
-    /// Room for one image in points: documents are laid out for it.
+    /// The place of one image in points, for which documents are laid out.
     static QSizeF PlaceInPoints(const PageStyle& style);
 
     /// Pixels of a point. The longer side of every page has 842 points, as A4 has.
     double Point() const { return m_point; }
     double PixelsPerMillimetre() const { return m_pixels.width() / m_style.millimetres.width(); }
     QRect Place(int number) const;
-    /// The ground, title and captions, and places without image.
+    /// Paints the ground, title and captions, and the places without image.
     void Paint(QPainter& painter, int images) const;
 
 private:
@@ -49,12 +49,12 @@ public:
     bool HasImage() const { return state.picture != nullptr; }
     QString Image() const { return state.image ? state.image->key.text(2) : QString(); }
     QString Series() const { return state.data.SerInstUID; }
-    /// Of a pixel of the picture as it stands in a view; nothing when the size is not known.
+    /// The height of a pixel of the picture as views show it; nothing when it is not known.
     std::optional<double> Millimetres() const;
     /// The part shown, in shares of the whole picture.
     QRectF Part(const TPrintScalingHelper& changes) const;
-    /// With that part in the middle of a place of this size. `zoom`: pixels of one of the picture; empty: the
-    /// part fills the place.
+    /// Puts the part into the middle of a place of this size. `zoom`: pixels of the page for one of the
+    /// picture; without it the part fills the place.
     ViewGeometry Geometry(const QRectF& part, QSize place, std::optional<double> zoom) const;
 
     ViewState state;  ///< of an image
@@ -65,7 +65,7 @@ private:
     QRectF m_part{0, 0, 1, 1};  ///< as the viewer showed it
 };
 
-/// Paints tiles. One that is kept for a place repeats only what has changed.
+/// Paints tiles. Keep one for each place: it works out again only what has changed.
 class TilePainter {
 public:
     TilePainter() : m_layers(MakeLayers()) {}

@@ -29,7 +29,7 @@ public:
     void SetInverseWindowing(bool inverse) { m_inverseWindowing = inverse; }
 
     bool IsLoading() const;
-    /// Every image of the page has a size in millimetres. False until they are read.
+    /// Whether every image of the page has a size in millimetres. False until all are read.
     bool HasSizes() const;
     /// The page and one of its images, as places in this widget.
     QRect PaperPlace() const { return OnWidget(Paper()); }
@@ -73,7 +73,7 @@ private:
 
     int m_pressed = -1;                         ///< the image that the gesture began on
     Tool m_gesture = Zoom;                      ///< the middle button sets the window, whatever the tool is
-    Qt::MouseButton m_button = Qt::LeftButton;  ///< began it, and ends it
+    Qt::MouseButton m_button = Qt::LeftButton;  ///< began the gesture, and ends it
     QPoint m_start, m_last;                     ///< device pixels
     GreyWindow m_window;                        ///< before the gesture
     double m_windowUnit = 1;

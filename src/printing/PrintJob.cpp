@@ -23,7 +23,7 @@ namespace {
 
 constexpr char logSource[] = "PRINT MANAGER";
 
-// Thrown in workers, which know no languages, and told in the user's.
+// A failure in a worker, with the key under which the UI thread finds its text.
 struct Trouble : std::runtime_error {
     Trouble(const char* key, const char* english, const QString& details = {})
         : std::runtime_error(english), key(key), details(details) {}
@@ -71,14 +71,14 @@ void savePage(const PrintPages& pages, const PrintTarget& target, int page, cons
     SavePicture(picture, file);
 }
 
-// All pages of paper lie here together before the first one is printed.
+// Throws when the disc has no room for the other pages: all are stored before the first one is printed.
 void checkSpace(const QString& firstPage, int others) {
     const QFileInfo page(firstPage);
     if (page.size() * others > QStorageInfo(page.path()).bytesAvailable())
         throw Trouble("NotEnoughSpace", "There is not enough disc space.");
 }
 
-// The pages have gone afterwards, however it ends: they name the patient.
+// Prints the pages and deletes their files, however it ends: they name the patient.
 void printFiles(const PrintTarget& target, const QStringList& files, const std::atomic<bool>& isCancelled) {
     const auto erase = qScopeGuard([&files] {
         for (const QString& file : files) QFile::remove(file);
@@ -93,7 +93,7 @@ void printFiles(const PrintTarget& target, const QStringList& files, const std::
     }
     printer.setPageLayout(target.layout);
     printer.setDocName(QStringLiteral("Tessaro"));
-    // Once begun, the paper comes out whatever is done.
+    // From here on the job cannot be cancelled.
     if (isCancelled) throw Trouble("PrintCancelled", "Cancelled");
     QPainter painter;
     if (!painter.begin(&printer)) throw Trouble("PrintNotStarted", "The printer does not take the job.");
@@ -108,7 +108,7 @@ void printFiles(const PrintTarget& target, const QStringList& files, const std::
         throw Trouble("PrintNotStarted", "The printer does not take the job.", refusal);
 }
 
-// What went wrong in `work`, in words for the UI thread to choose; null: nothing.
+// What went wrong in `work`, for the UI thread to put into words; null when nothing did.
 template <class Work>
 std::shared_ptr<Trouble> troubleIn(const Work& work) {
     try {
@@ -134,8 +134,8 @@ PrintJob::PrintJob(const PrintPages& pages, const PrintTarget& target, QObject* 
       m_target(target),
       m_count(pages.Count()) {}
 
-// Pages name the patient. Those that are being printed go with the worker that prints them, and one that is
-// still being drawn with the worker that draws it.
+// Deletes the files of the pages, which name the patient. Pages that are being printed or drawn are deleted
+// by the worker that has them.
 PrintJob::~PrintJob() {
     *m_isCancelled = true;
     for (int page = 0; m_target.kind != PrintTarget::Files && !m_isPrinting && page <= m_page; ++page)

@@ -45,16 +45,18 @@ public:
     void Start();
     /// The page under way is finished or given up, then Finished comes.
     void Cancel();
-    /// The paper comes out by now, whatever is done.
+    /// The paper is being printed: from now on the job cannot be cancelled.
     bool IsPrinting() const { return m_isPrinting; }
     /// The page under way, counted from 1.
     int Page() const { return std::min(m_page + 1, m_count); }
-    /// The answer to SendFailed. After a film that may be exposed the others come all the same.
+    /// Answers SendFailed. Without another try the job ends, or goes on with the next film when this one may
+    /// have been exposed.
     void Retry(bool again);
 
 signals:
     void Progress(int page, int percent);  ///< pages counted from 1, percent of the whole job
-    /// A film did not reach its printer, or that has not said what became of it. The job waits for Retry.
+    /// A film did not reach the printer, or the printer has not said what became of it. The job waits for
+    /// Retry.
     void SendFailed(int page, const QString& reason, bool mayBeExposed);
     /// `problem`: what the user does not know yet; empty when all pages were printed, or when he wanted no
     /// more.

@@ -16,7 +16,7 @@ bool IsValidPrintLayout(const QString& text);
 
 /// The user's layouts; the usual ones when the file is missing or holds none.
 QStringList LoadPrintLayouts(const QString& file);
-/// Writes them sorted; without any the file goes. Throws Error.
+/// Writes them sorted; without any the file is deleted. Throws Error.
 void SavePrintLayouts(const QString& file, QStringList layouts);
 
 /// The film sizes as DICOM printers know them: "14INX17IN", "24CMX30CM", "A4".

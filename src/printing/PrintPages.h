@@ -20,7 +20,7 @@ struct PageStyle {
     QSize pixels{1488, 2105};
     bool isBlack = false;     ///< with white texts
     bool blackTiles = false;  ///< places without image are black: film is clear there
-    double margin = 0;        ///< of the shorter side, half of it on each side
+    double margin = 0;        ///< share of the shorter side; half of it on each side
     bool realSize = false;    ///< a millimetre of the patient is one on the page
     bool showHeader = true;   ///< title and captions of the studies
     QString title;
@@ -71,12 +71,12 @@ public:
     /// A page of a report or document has the whole sheet, whatever the layout of the images.
     PageStyle StyleOf(int page) const;
     static PageStyle DocumentStyle(PageStyle style);
-    /// One for each study whose images stand there.
+    /// The captions of all studies that have images on the page.
     QStringList Captions(int page) const;
-    /// Images of two patients are never printed without their names.
+    /// Images of two studies are never printed without the texts that tell them apart.
     bool ShowsTexts(int page) const { return style.showTexts || Captions(page).size() > 1; }
-    /// Reads the images. Any thread. In real size the picture is as fine as the image, and larger than the
-    /// style says when need be.
+    /// Reads the images and paints the page. Any thread. In real size the picture is as fine as the image,
+    /// and larger than the style says when need be.
     QImage Render(int page) const;
     /// @}
 

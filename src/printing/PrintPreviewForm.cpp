@@ -368,7 +368,7 @@ void TPrintPreviewForm::PrinterComboChange() {
     if (PrinterBox->IsSystemPrinter()) {
         const QPrinterInfo printer = QPrinterInfo::printerInfo(PrinterBox->PrinterName());
         m_printer = std::make_unique<QPrinter>(printer, QPrinter::HighResolution);
-        m_printer->setPageSize(printer.defaultPageSize());  // what lies in it
+        m_printer->setPageSize(printer.defaultPageSize());  // the paper in it
     }
     SettingsBtn->setEnabled(m_printer ||
                             !Folders::isDiscEdition());  // a disc's viewer knows no film printers
@@ -476,7 +476,7 @@ PrintTarget TPrintPreviewForm::Target() const {
     }
     target.kind = PrintTarget::Film;
     const TDPrinter* printer = info.GetDicomSettings()->GetDicomPrinter(target.name);
-    if (!printer) return target;  // without a node: the caller tells
+    if (!printer) return target;  // without a node: the caller tells the user
     print.CheckPrintAttributes();
     target.node = std::make_shared<TDCMNetClass>();
     target.node->IP = printer->IP;

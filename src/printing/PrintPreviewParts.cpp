@@ -1,4 +1,4 @@
-// How the window is built.
+// How the window of the print preview is built.
 
 #include <QCheckBox>
 #include <QLineEdit>
@@ -147,7 +147,7 @@ QWidget* TPrintPreviewForm::MakePageBar() {
     PageTrack->setFixedWidth(240);
     PageTrack->setPageStep(1);
     connect(PageTrack, &QSlider::valueChanged, this, &TPrintPreviewForm::GoToPage);
-    // Lists and the options' scrolling area have a use of their own for these keys.
+    // As shortcuts, since lists and the options' scrolling area would take these keys for themselves.
     for (const auto& [key, step] : {std::pair(Qt::Key_PageDown, 1), std::pair(Qt::Key_PageUp, -1)})
         connect(new QShortcut(key, this), &QShortcut::activated, this,
                 [this, step = step] { GoToPage(m_page + step); });

@@ -3,17 +3,17 @@
 #include <QComboBox>
 
 /// The printers of the system and the DICOM printers. Entries of the first begin with "WindowsPrint: ", which
-/// settings and other programs know; painted, a sign stands in its place.
+/// settings and other programs know; on the screen an icon takes its place.
 class PrinterCombo : public QComboBox {
 public:
     explicit PrinterCombo(QWidget* parent = nullptr);
 
-    /// DICOM printers follow those of the system. Where there are none, one stands in whose pages become
-    /// pictures in the spooler folder.
+    /// DICOM printers follow those of the system. When there are none at all, "Printer Dummy" is offered,
+    /// whose pages become pictures in the spooler folder.
     void Fill(const QStringList& system, const QStringList& films);
     /// Selects it; the first one when it is not there.
     void Select(const QString& text);
-    /// A printer of the system, and not the one that stands in.
+    /// A printer of the system, and not the dummy.
     bool IsSystemPrinter() const;
     bool IsDummy() const;
     QString PrinterName() const { return Shown(currentText()); }

@@ -11,6 +11,6 @@ public:
     virtual QString ShownFile() const = 0;
     /// A report was stored; `sent`: it is on its way to the study's archive already.
     virtual void ReportStored(const QString& file, const QString& studyUid, bool sent) = 0;
-    /// A line that goes by itself.
+    /// Shows a line that disappears by itself.
     virtual void Tell(const QString& text) = 0;
 };

@@ -8,8 +8,8 @@ QString text(const char16_t* value) {
     return QString::fromUtf16(value).trimmed();
 }
 
-// A header can claim any number. Only long films are worth a look into the file: the others must not cost the
-// server any time.
+// A header can claim any number of frames. Only a large one is checked in the file, so that other objects
+// cost the server no time.
 QString framesOf(const DcmStoredObject& data) {
     constexpr qint64 unsuspicious = 1000;
     const QString claimed = text(data.numberOfFrames);

@@ -98,7 +98,7 @@ public:
     }
 
     const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) override {
-        // Opened anew, it has the same folders, and senders read them meanwhile.
+        // The folders are the same at each call. They are assigned only once, since other threads read them.
         const QString folder = QString::fromUtf16(databaseFolder);
         const ImageBox box(QString::fromUtf16(imageBox));
         if (folder != m_folder) m_folder = folder;
@@ -203,7 +203,7 @@ public:
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e);
         }
-        // One of them may be in the way of the others.
+        // One object may have failed the transaction for all, so each is entered alone.
         for (std::size_t i = 0; !m_isDamaged && count > 1 && i < count; ++i) Enter(objects + i, 1);
         return !m_isDamaged;
     }
@@ -247,8 +247,9 @@ private:
             DamagedDatabase::letGo(damagedFile);
     }
 
-    // The database has another folder than before: its rows come from the files, and the marks from where it
-    // was. What an older installation has left, the viewer takes over.
+    // Fills an empty database beside a filled image box, as after a change of its folder: the rows come from
+    // the files, the marks from the former database. The viewer takes over what an older installation has
+    // left.
     void fillWhenEmpty() {
         const bool isEmpty = !Query(*m_database, "SELECT 1 FROM study LIMIT 1").next();
         if (!isEmpty || !Migration::TableIn(m_folder).isEmpty() || !hasStudies(m_box)) return;
@@ -265,7 +266,7 @@ private:
         m_database.reset();
         try {
             m_database = std::make_unique<DatabaseFile>(m_folder);
-            // The files are on the disc when their rows are entered, and what is lost of these is made anew.
+            // Rows need not be flushed: those that a power cut takes are made anew from the files.
             m_database->execute("PRAGMA synchronous=NORMAL");
             look(*m_database);
             return true;
@@ -276,7 +277,7 @@ private:
         }
     }
 
-    // A file without rows may have got its place while its study was corrected.
+    // Corrects a file without rows, since it may have got its place while its study was corrected.
     void bringUpToDate(const QString& file, IDcmDataset& workspace) {
         const QString copy = file + ".corrected";
         if (!notes().Correct(file, copy, &workspace)) return;
@@ -307,7 +308,8 @@ private:
                 QFile::remove(file + ".corrected");
             }
         QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
-        // The first one gives the study its texts: the newest, but no other patient's than the rest.
+        // The first object gives the study its texts. So the replaced ones come first, as the newest, unless
+        // they name another patient than the rest.
         const auto isReplaced = [&](const PlacedFile& object) { return replaced.contains(object.path); };
         const auto rest = std::find_if_not(objects.begin(), objects.end(), isReplaced);
         const PatientIdentity patient = rest == objects.end() ? PatientIdentity() : rest->study.Patient();

@@ -7,7 +7,7 @@
 
 namespace {
 
-// With so many waiting nobody is there to take them: one refresh serves for all.
+// When more images wait, one refresh replaces their messages.
 constexpr qsizetype maxImages = 5000;
 constexpr std::chrono::milliseconds gatheringTime(100);
 
@@ -29,7 +29,7 @@ ViewerNotices::~ViewerNotices() {
         m_queue->isEnding = true;
         m_queue->changed.notify_all();
     }
-    // One that still waits for a viewer ends with the process.
+    // A thread that still waits for a viewer ends with the process.
     if (!m_thread->wait(1000)) (void)m_thread.release();
 }
 
@@ -68,7 +68,7 @@ void ViewerNotices::post(const std::shared_ptr<Queue>& queue) {
     for (;;) {
         queue->changed.wait(lock, [&] { return queue->isEnding || queue->hasNews; });
         if (!queue->hasNews) return;
-        // What follows at once comes along.
+        // News that follow at once go into the same message.
         queue->changed.wait_for(lock, gatheringTime, [&] { return queue->isEnding; });
         const News news = std::exchange(queue->news, {});
         queue->hasNews = false;

@@ -56,9 +56,10 @@ struct DcmRegistrationData {
 };
 static_assert(sizeof(DcmRegistrationData) == 42 * sizeof(void*));
 
-/// For programs that enter one file now and then, in the database of this installation's server. Running
-/// viewers are told, and not waited for. 0 is a failure, whose reason stands in the system log; a file that
-/// is known already is none. May be called from changing threads, one at a time.
+/// Enters one file in the database of this installation's server, for programs that do this now and then.
+/// Tells the running viewers without waiting for them. Returns 0 after a failure, whose reason is in the
+/// system log. A file that is known already is no failure. May be called from changing threads, one at a
+/// time.
 using RegimageFunction = std::uint8_t (*)(const DcmRegistrationData*);
 
 extern "C" std::uint8_t regimage(const DcmRegistrationData* data);
@@ -81,7 +82,7 @@ enum class DcmCorrection : std::uint8_t {
     Failed
 };
 
-/// The record, with what else the rows hold, so that nobody opens the file for it.
+/// The record with further values that the rows hold, so that the file need not be opened for them.
 struct DcmStoredObject : DcmRegistrationData {
     const char16_t* studyId;
     const char16_t* acquisitionDate;
@@ -99,15 +100,15 @@ public:
     /// Opens the database in place of a former one. Null when that went well, else the reason, valid until
     /// the next call. A damaged file is put aside and replaced, as soon as no other program has it open.
     virtual const char16_t* Open(const char16_t* databaseFolder, const char16_t* imageBox) = 0;
-    /// After Open: whether it could not be opened for this.
+    /// After a failed Open: whether the database is damaged.
     virtual bool IsDamaged() const = 0;
     /// The character set that the user has chosen for objects that name none; valid until the next call.
     virtual const char16_t* UnnamedCharacterSet() = 0;
-    /// Brings the rows of one study into line with its files, and files without rows up to date, as Correct
-    /// does. False when there is none left to look at. `workspace` loses what it holds.
+    /// Brings the rows of one study into line with its files, and corrects files without rows as Correct
+    /// does. False when no study is left. `workspace` loses what it holds.
     virtual bool Settle(IDcmDataset& workspace) = 0;
-    /// Before a file gets its place: notes on the disc that its study has to be settled after a crash. False
-    /// when that is impossible.
+    /// Call before a file gets its place. Notes on the disc that its study has to be settled after a crash.
+    /// False when that is impossible.
     virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
     /// Brings a file that has no row yet up to date when its study was corrected on this computer: the
     /// patient's new name, the study that its series went to. `isRefused`: another study has its series.
@@ -116,13 +117,13 @@ public:
                                   const char16_t* fileName, bool isRefused, IDcmDataset& workspace) = 0;
     /// Whether a stored file keeps its content, whatever comes: it was changed on this computer.
     virtual bool Keeps(const char16_t* fileName) = 0;
-    /// All of them in one transaction. Then the running viewers are told, without waiting for them. False
+    /// Enters all objects in one transaction, and tells the running viewers without waiting for them. False
     /// when the database must be opened anew.
     virtual bool Enter(DcmStoredObject* const* objects, std::size_t count) = 0;
-    /// While no file is on its way: flushes all rows, and forgets what Expect has noted. False when it has to
-    /// be tried again, as on a full disc.
+    /// Flushes all rows, and forgets what Expect has noted. Call while no file is on its way. False when it
+    /// has to be tried again, as on a full disc.
     virtual bool Secure() = 0;
-    /// The same, and lets go of the database.
+    /// Does what Secure does, and closes the database.
     virtual void Close() = 0;
 
 protected:

@@ -17,7 +17,8 @@ namespace {
 
 constexpr int longestStartMs = 5000;
 
-// To this process. What nobody has looked at by its end, the next one hears, too.
+// The time of the last notice that this process got. The next process gets the notices again that nobody has
+// seen.
 qint64 lastTold = 0;
 
 uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {
@@ -68,7 +69,7 @@ HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
 HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {
     constexpr qint64 dayMs = 24 * 3600 * 1000;
     QList<ServerNotice> notices = ServerNotice::After(std::max(lastTold, ServerNotice::LastSeen()));
-    // Other news are old after a day.
+    // After a day only copies that were not forwarded are still news.
     notices.removeIf([yesterday = QDateTime::currentMSecsSinceEpoch() - dayMs](const ServerNotice& old) {
         return old.time < yesterday && old.kind != ServerNotice::notForwarded;
     });

@@ -29,6 +29,6 @@ std::uint32_t GetPort(char16_t* error, std::uint32_t errlen);
 /// 1 when the server has told something that this process has not got yet: its name and its values in lines,
 /// as serveradmin/model/ServerNotices.h lists them. 0 when there is no more.
 std::uint32_t GetNotice(char16_t* notice, std::uint32_t length);
-/// Somebody has seen all that this process has got: no other one gets it any more.
+/// Call when somebody has seen the notices that this process got. No other process gets them any more.
 std::uint32_t ForgetNotices(char16_t* error, std::uint32_t errlen);
 }

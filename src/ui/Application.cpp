@@ -14,7 +14,7 @@ TApplication::~TApplication() {
 }
 
 bool TApplication::notify(QObject* receiver, QEvent* event) {
-    const char* source = receiver->metaObject()->className();  // it may delete itself
+    const char* source = receiver->metaObject()->className();  // the receiver may delete itself
     try {
         return QApplication::notify(receiver, event);
     } catch (...) {

@@ -2,8 +2,9 @@
 
 #include <QApplication>
 
-/// The application object of the programs with windows. What a key, a click or a timer throws, and what
-/// failed beside the windows and nobody has told, is logged and shown; the program goes on.
+/// The application object of the programs with windows. When the handler of a key, click or timer throws, the
+/// failure is logged and shown, and the program goes on. So are failures of background work that no caller
+/// has reported.
 class TApplication : public QApplication {
 public:
     TApplication(int& argc, char** argv);

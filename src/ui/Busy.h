@@ -2,20 +2,22 @@
 
 class QWidget;
 
-/// Whether somebody is in the middle of something that must not change below the hands: a window asks, a menu
-/// is open, a mouse button is down. Also when such a window has just been closed, and what waited for its
+/// Whether the user is in the middle of something that must not be disturbed: a question or menu is open, or
+/// a mouse button is down. Also true when a question has just been closed and the code that waits for its
 /// answer has not gone on yet.
 bool UserIsBusy();
 
-/// Fields, but also lists and counters that can be typed into.
+/// Whether keys write into the widget: a field, an editable list or a counter.
 bool TakesText(const QWidget* widget);
 
-/// For windows that come up by themselves: they would take the words that somebody is typing, and a blank
-/// among them for an answer. Returns when the keys rest; at once after Enter, a shortcut or a click, which
-/// may have asked for the window. Knows of keys since WatchTyping, which the application object calls.
+/// Call before a window opens by itself: it would take the words that somebody is typing, and a blank among
+/// them as its answer. Returns when no key was pressed for a while, or at once after Enter, a shortcut or a
+/// click, which may have asked for the window. The application object calls WatchTyping, from which on keys
+/// are noticed.
 void WaitForTyping();
 void WatchTyping();
 
-/// A window that carries out what has been confirmed in it. Calls of other programs do not close it.
+/// Marks a window that carries out what the user has confirmed in it. Calls of other programs do not close
+/// such a window.
 void SetWorking(QWidget* window, bool isWorking);
 bool IsWorking(const QWidget* window);

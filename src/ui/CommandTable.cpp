@@ -154,7 +154,7 @@ QString CommandTable::UseOf(const QKeySequence& key) const {
     return OtherKeys ? OtherKeys(key) : QString();
 }
 
-// Keys of the application reach a window behind a dialog while a menu is open.
+// Whether a dialog blocks the window. While a menu is open, the window's keys arrive all the same.
 bool CommandTable::IsBlocked() const {
     const QWidget* modal = QApplication::activeModalWidget();
     const QWidget* window = m_window;
@@ -164,14 +164,14 @@ bool CommandTable::IsBlocked() const {
 
 void CommandTable::Run(QAction* action, const std::function<void()>& run) {
     const QPointer<CommandTable> alive(this);
-    // A key can come before anyone has refreshed the table.
+    // A key can arrive before the table was refreshed.
     const auto enabled = m_entries[action].enabled;
     if (run && !IsBlocked() && (!enabled || enabled())) run();
     if (alive) Refresh();
 }
 
 void CommandTable::RefreshAction(QAction* action) {
-    // Copies: what is asked may add commands.
+    // Copies, since `enabled` and `checked` may add commands.
     const auto enabled = m_entries[action].enabled;
     const auto checked = m_entries[action].checked;
     if (enabled) action->setEnabled(enabled());

@@ -49,15 +49,15 @@ public:
 
     /// Adds a command; its names must be new. The action belongs to the table.
     QAction* Add(const Command& command);
-    /// Every name finds it, however it is capitalised. Null: there is none.
+    /// The command that has this name, in any capitals; null when there is none.
     QAction* Find(const QString& name) const;
     /// All names of a command, the first being the objectName.
     QStringList Names(const QAction* action) const;
     /// In order of addition: for the shortcut overview, the language file and the test that triggers each.
     QList<QAction*> All() const { return m_actions; }
 
-    /// Makes a menu, or gives the one that has the name a caption. `parent` names the menu that it stands in;
-    /// empty: a menu of the menu bar, unless `popup`.
+    /// Makes a menu, or changes the caption of the menu that has this name. It is in the menu `parent`, else
+    /// in the menu bar, unless `popup`.
     QMenu* AddMenu(const QString& name, const QString& caption, const QString& parent = {},
                    bool popup = false);
     /// The menu of that name, made when it is new. Its entries stand in order of addition.
@@ -75,8 +75,7 @@ public:
     /// Asks `enabled` and `checked` of every command.
     void Refresh();
 
-    /// What is shown of a command. The language file and the shortcut overview change it; the texts given to
-    /// Add are the English ones.
+    /// The texts shown for a command. The language file replaces the English ones that Add was given.
     static QString Caption(const QAction* action);  ///< without the key that menus show beside it
     void SetCaption(QAction* action, const QString& caption);
     QString Hint(const QAction* action) const;
@@ -87,9 +86,10 @@ public:
     void ShowKey(QAction* action, const QKeySequence& key);
     /// The command that shows this key, of several the one that is enabled; null when none does.
     QAction* WithKey(const QKeySequence& key) const;
-    /// What the window does with a key of its own accord: the caption of a command; empty when nothing.
+    /// What the window itself does with a key: the caption of a command, else the answer of OtherKeys; empty
+    /// when it does not use the key.
     QString UseOf(const QKeySequence& key) const;
-    /// The same for keys that a window handles without naming them here.
+    /// Set by a window that handles keys without a command: says what such a key does.
     std::function<QString(const QKeySequence& key)> OtherKeys;
 
 private:

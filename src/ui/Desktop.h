@@ -8,8 +8,8 @@ struct TMailSettings;
 
 /// Small questions to the desktop.
 
-/// The application object of a program with windows. Root's right to the display stands in a file of his own,
-/// also when the program has given up being root with files.
+/// Makes the application object of a program with windows. A program that root has started reads root's own
+/// files for this moment, as one of them holds the right to the display.
 std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv);
 
 bool IsCtrlDown();

@@ -12,11 +12,11 @@ class QLayout;
 class QTabWidget;
 class QToolButton;
 
-/// What dialogs are made of, so that all look alike. Sizes and colours lie in Windows.qss; its first lines
-/// name the properties by which a form from a .ui file gets the same look.
+/// What dialogs are made of, so that all look alike. Sizes and colours are in Windows.qss; its first lines
+/// name the properties that give a widget its look.
 
-/// The last row of a dialog: all buttons as wide as the widest, at the right. Give them from left to right:
-/// what cancels first, what does the dialog's work last.
+/// The last row of a dialog: all buttons as wide as the widest, at the right. Add them from left to right:
+/// first the one that cancels, last the one that does the dialog's work.
 class TButtonRow : public QWidget {
     Q_OBJECT
 public:
@@ -62,7 +62,7 @@ QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
 QLabel* MakeLabel(const char* kind, const QString& text = {}, const QString& name = {});
 /// A small button with an icon alone, beside a field. Its hint names it.
 QToolButton* MakeSmallButton(const QString& name, const char* icon, const QString& hint);
-/// One pixel between two areas.
+/// A line of one pixel between two areas.
 QFrame* MakeLine(Qt::Orientation orientation = Qt::Horizontal);
 
 /// Says below a form what is wrong in one of its fields, and marks the field; an empty text takes both back.

@@ -48,7 +48,7 @@ QStringList run(QFileDialog& dialog) {
     return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles() : QStringList();
 }
 
-// Of a folder that is not there Qt's dialog makes the name of a file.
+// The folder to begin in. Qt's dialog takes a missing folder for the name of a file.
 QString placeToBegin(const QString& folder) {
     return folder.isEmpty() || QFileInfo::exists(folder) ? folder : QDir::homePath();
 }

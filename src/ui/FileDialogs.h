@@ -15,7 +15,7 @@ QStringList OpenFileNames(QWidget* owner, const QString& caption, const QString&
 /// Asks before a file is replaced; gives the name the ending of the chosen filter when it has none.
 QString SaveFileName(QWidget* owner, const QString& caption, const QString& path = {},
                      const QString& filter = {});
-/// Gives a QFileDialog of one's own the suite's look. The last thing before it is shown.
+/// Gives a QFileDialog the suite's look. Call it right before the dialog is shown.
 void PrepareFileDialog(QFileDialog& dialog);
 
 /// The first file ending of a filter: "jpg" of "JPEG (*.jpg *.jpeg)". Empty for all files.

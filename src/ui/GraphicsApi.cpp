@@ -4,8 +4,8 @@
 
 namespace {
 
-// What a pass draws with. Dashes are in multiples of the line's own width, so that border and line run
-// together: the border is three lines wide.
+// The pen of one pass. Dashes are in multiples of the line's own width, so that border and line run together:
+// the border is three lines wide.
 QPen makePen(const QColor& color, double width, TCustomDashStyle style, bool border, bool line) {
     QPen pen(color, width);
     pen.setJoinStyle(Qt::MiterJoin);

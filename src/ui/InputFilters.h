@@ -11,7 +11,7 @@ enum class TInputKind {
     LongString,   ///< the same, 64 characters at most
     ShortString,  ///< the same, 16 characters at most
     AETitle,      ///< letters, digits, blank and "_", 16 at most; typed letters become capitals
-    Modalities,   ///< several such codes, joined by "\\"
+    Modalities,   ///< letters, digits, blank, "_", and "\" between two codes; typed letters become capitals
     Port          ///< 1 to 65535
 };
 

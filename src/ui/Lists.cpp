@@ -24,7 +24,7 @@ void setUp(QAbstractItemView* view, QHeaderView* header) {
     header->setHighlightSections(false);
 }
 
-// `text` when it can be read there, else black or white.
+// `text` when it can be read on `ground`, else black or white.
 QColor readableOn(const QColor& ground, const QColor& text) {
     constexpr double readable = 4.5;
     if (Contrast(text, ground) >= readable) return text;
@@ -78,7 +78,7 @@ void SetUpTable(QTableView* table) {
 
 void SetUpTree(QTreeView* tree) {
     tree->setUniformRowHeights(true);  // before rows are laid out, else they have no height
-    tree->ensurePolished();            // else they keep the one that they had before the sheet
+    tree->ensurePolished();            // else they keep the height from before the style sheet
     setUp(tree, tree->header());
 }
 
@@ -103,7 +103,7 @@ void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings
     palette.setColor(QPalette::AlternateBase, alternate);
     palette.setColor(QPalette::Text, readableOn(alternate, ToQColor(ColorSettings->TableFont)));
     palette.setColor(QPalette::Highlight, ToQColor(ColorSettings->TableSelection));
-    // The style sheet has given the ground a palette of its own.
+    // The style sheet has given the viewport a palette of its own.
     for (QWidget* part : {static_cast<QWidget*>(Tree), Tree->viewport()}) part->setPalette(palette);
 }
 
@@ -114,7 +114,7 @@ void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
     text.setPointSize(sizes.ListHeaderTextSize);
     text.setBold(true);
     list->header()->setFont(text);
-    list->header()->viewport()->setFont(text);  // paints the captions, and does not follow under a sheet
+    list->header()->viewport()->setFont(text);  // paints the captions; a style sheet keeps it from following
     FitCaptions(list->header(), except);
 }
 

@@ -27,10 +27,9 @@ bool NoItemChecked(const QListWidget* CheckListBox);
 /// Gives a tree the table colours of the settings, where a page has colours of its own.
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings);
 
-/// Columns that are too narrow for their captions, in this font and language, get wider; but for the one that
-/// takes the spare width.
+/// Widens columns that are too narrow for their captions, but not `except`, which takes the spare width.
 void FitCaptions(QHeaderView* header, int except = -1);
-/// What a column needs for that.
+/// The width that a column needs for its caption.
 int CaptionWidth(const QHeaderView* header, int column);
-/// Rows and captions in the sizes that the user has chosen; the columns then fit.
+/// Gives rows and captions the sizes that the user has chosen, then fits the columns.
 void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except = -1);

@@ -192,7 +192,7 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message) 
     }
     const QPointer<QWidget> window = owner ? owner->window() : nullptr;
     WaitForTyping();
-    // The window can end its work, and go with its messages, before this one is answered.
+    // The owner can be deleted, and this message with it, before it is answered.
     const QPointer<MessageDialog> dialog = new MessageDialog(window, message);
     const auto answer = Button(dialog->ShowModal());
     delete dialog;

@@ -11,10 +11,11 @@ struct Message {
     QString caption{};  ///< title of the window; empty: that of the type ("Warning")
     QMessageBox::Icon type = QMessageBox::Information;
     QMessageBox::StandardButtons buttons = QMessageBox::Ok;  ///< SaveAll stands for "All"
-    /// Has the focus. Without one: OK, else No, else Cancel, else the first; so nothing is deleted by Enter.
+    /// The button that has the focus. Without one: OK, else No, else Cancel, else the first, so that Enter
+    /// deletes nothing.
     QMessageBox::StandardButton defaultButton = QMessageBox::NoButton;
-    /// Words of its own for the buttons, in the order Yes, No, OK, Cancel, Abort, Retry, Ignore, All, No to
-    /// All, Yes to All, Help, Close.
+    /// Captions in place of the usual ones, in the order Yes, No, OK, Cancel, Abort, Retry, Ignore, All, No
+    /// to All, Yes to All, Help, Close.
     QStringList captions{};
     bool topMost = false;
 };
@@ -23,16 +24,15 @@ struct Message {
 /// the window or Escape counts as Cancel, else No, else the only button. Tests answer by PreparedAnswers.
 QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
 
-/// The same message as a window that is not shown yet, for those that must not wait. The caller owns it and
+/// The same message as a window that is not shown yet, for callers that must not wait. The caller owns it and
 /// asks `result()` for the StandardButton when it has finished.
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 
-/// For the details of a message: the reason, or where it stands.
+/// For the details of a message: the reason, or that the log has it when `reason` is empty.
 QString ReasonOrLog(const QString& reason);
 
-/// Tells of a failure that no window has shown, for TellForgottenFailures: beside the user's own work,
-/// without taking the focus, and not while a dialog waits. The same words are not shown again
-/// while they are on the screen, nor within a minute.
+/// Shows a failure that no window has reported, for TellForgottenFailures. The message takes no focus and
+/// waits until no dialog is open. The same words within a minute are not shown again.
 void ShowWorkFailure(const QString& problem);
 
 /// A text with OK in the middle of a window.

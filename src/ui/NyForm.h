@@ -81,9 +81,9 @@ private:
 /// Base of the main windows, which can be resized and come back where they were.
 ///
 /// The stored place is FFormSizePos, an entry of the application's form positions that the form chooses in
-/// InitializeVariables; without one nothing is restored or kept. Places that a window gets because a monitor
-/// goes or comes are not kept: it returns to its own place when that is visible again. One that stays on top
-/// does so only while no dialog locks it.
+/// InitializeVariables; without one nothing is restored or kept. When a monitor goes, its window moves, but
+/// the stored place stays: the window returns there with the monitor. A window that stays on top does so only
+/// while no dialog blocks it.
 class TNyForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -105,7 +105,7 @@ protected:
     virtual void UpdateCompProperties() {}
     virtual void SaveFormSizePos();
     virtual void SaveWindowState();
-    /// It was used before, where a screen still shows it.
+    /// Whether the form was used before and its place is on a screen that is still there.
     bool HasPlace() const;
 
     bool event(QEvent* event) override;
@@ -124,5 +124,5 @@ private:
     QElapsedTimer m_screensChanged;
 };
 
-/// The log window, which messages must not open behind; null without one.
+/// The log window, which calls of other programs leave open; null without one.
 extern TNyForm* LogWindowForm;

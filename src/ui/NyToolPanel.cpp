@@ -248,7 +248,7 @@ void TNyToolPanel::SizeButtons() {
     }
     const int icon = BtnSize * 26 / 57;
     for (QToolButton* button : std::as_const(buttons)) {
-        button->ensurePolished();  // the sheet would bring back the font that it found
+        button->ensurePolished();  // done later, it would bring the former font back
         button->setFont(font);
         button->setToolButtonStyle(fits(button) ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
         button->setIconSize({icon, icon});

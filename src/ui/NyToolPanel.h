@@ -24,9 +24,9 @@ public:
     /// Registers a tool under its component name ("ScrollBtn"). The first tools take the slots in order.
     /// `variants` stays with its owner; those of its entries that share the action's group are variants.
     void AddTool(const QString& name, QAction* action, QMenu* variants = nullptr);
-    /// The action that the tool's button shows and runs: one of its variants.
+    /// Makes the tool's button show and run `action`, one of its variants.
     void SetVariant(const QString& name, QAction* action);
-    /// What the corner of a tool opens; null: it has none.
+    /// Sets the menu that the corner of a tool opens; null takes the corner away.
     void SetMenu(const QString& name, QMenu* menu);
     /// A button of its own at the right end: "Close".
     void AddEndButton(QAction* action);

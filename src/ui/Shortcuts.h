@@ -20,7 +20,7 @@ public:
 
     /// False, and no change, when the combination is taken.
     bool AddShortCut(int Key, int AdditionalKey, const QAction* Item);
-    /// By place in the file. False when there is none.
+    /// Deletes the binding at this place in the file. False when there is none.
     bool DeleteIndex(int Index);
 
     /// The bound command, or null.
@@ -36,7 +36,7 @@ public:
     int Count() const;
     Binding GetSCAtIndex(int Index) const;
 
-    /// The bindings as the file has them by now.
+    /// Reads the file again.
     void Reload();
 
     static QString GetKeyString(int Key);  ///< "F1", "Arrow Up Key"; empty for a key that cannot be bound

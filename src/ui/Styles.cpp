@@ -65,7 +65,7 @@ struct LoadedStyle {
     StyleColors colors;
 };
 
-// Nothing when the file lacks a part or a colour is none.
+// Nothing when the file lacks an entry or has something else in place of a colour.
 std::optional<LoadedStyle> readStyle(const QString& path) {
     const IniFile file(path);
     LoadedStyle style{file.ReadString("Style", "Name"), {}};

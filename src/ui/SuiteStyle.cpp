@@ -81,7 +81,7 @@ int SuiteStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWid
 }
 
 int SuiteStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
-    // As in the sheet: captions are shortened by it, and the texts below begin at the same place.
+    // As in the style sheet, so that captions begin where the texts below them begin.
     constexpr int cellPadding = 6;
     if (metric == PM_FocusFrameHMargin) return cellPadding - 1;
     if (metric == PM_SplitterWidth) return 1;  // Qt widens the grip

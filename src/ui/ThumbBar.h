@@ -20,7 +20,7 @@ struct TThumbImage {
     QString SeriesInstanceUID{};
     bool IsMemberOfSequenceGroup = false;  ///< gets the multi-phase button
     int Monitor = 0;                       ///< 1 or 2: a small monitor stands in front of Count
-    bool IsPale = false;                   ///< it stands nowhere
+    bool IsPale = false;                   ///< the series is in no view
 };
 
 /// The strip of pictures of a study's series: an orange frame around the current one, a turning ring in those
@@ -76,7 +76,7 @@ public:
     void SetActive(bool Value);
     bool Active() const { return FActive; }
 
-    QString ID, StudyInstanceUID;  ///< which study the owner shows here; travels with a dragged thumbnail
+    QString ID, StudyInstanceUID;  ///< the study shown here; dragged thumbnails carry its UID
 
     QSize sizeHint() const override;
 
@@ -84,7 +84,7 @@ signals:
     /// The thumbnail is focused before the signal: FullFocusedThumbID tells which one it was.
     void OnDblClick();
     void OnMultiphaseButtonClick();
-    /// By the mouse or the arrow keys, without opening it; does not focus it.
+    /// Another thumbnail has become the current one: by the mouse, the arrow keys or FocusThumb.
     void ThumbReached(const QString& ThumbID);
     /// A press of any button on a thumbnail; does not focus it.
     void OnMouseDown(const QString& ThumbID, Qt::MouseButton button);

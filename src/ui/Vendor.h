@@ -5,7 +5,7 @@
 /// What the module "vendor" holds: pictures and pages of the product. Empty without the module or the
 /// resource.
 QByteArray VendorResource(const char* name);
-/// The picture upon what patients get, in the language of the program where there is one.
+/// The banner for discs and pages that patients get, in the program's language when the product has it.
 QByteArray VendorBanner();
-/// Some brands have no representatives to name.
+/// False for a brand that has no representatives to name.
 bool VendorHasRepresentatives();

@@ -107,7 +107,7 @@ private:
         for (MeasurementEntry& entry : m_changed) entry = Measured(entry, *view.State().image);
     }
 
-    // The way that leaves the whole figure inside the image.
+    // `way`, or as much of it as leaves the whole figure inside the image.
     static QPointF KeptInside(const TdView& view, const MeasurementEntry& entry, QPointF way) {
         const QSizeF size = view.Geometry().storedSize();
         const QRectF figure = QPolygonF(entry.points).boundingRect();

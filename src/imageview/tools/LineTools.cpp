@@ -103,7 +103,7 @@ private:
     QList<DrawnLine> m_lines;  // the last one follows the mouse while it is drawn
     QPoint m_pressed;
     bool m_drawing = false;
-    const std::shared_ptr<void> m_alive = std::make_shared<char>();  // a dialog lets other things happen
+    const std::shared_ptr<void> m_alive = std::make_shared<char>();  // expires with the tool
 };
 
 // The drag begins at the text and ends at what it names. Without a drag there is no arrow.

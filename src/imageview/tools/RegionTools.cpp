@@ -28,7 +28,7 @@ bool canMeasure(const TdView& view, const MeasurementKind& kind) {
 
 class BoxTool : public Tool {
 public:
-    // Without a kind: the window from a region.
+    // Without a kind the tool sets the window from a region.
     explicit BoxTool(const MeasurementKind* kind)
         : m_kind(kind), m_isFrame(kind && kind->facts.gesture == Gesture::Frame) {}
 
@@ -130,7 +130,7 @@ public:
         view.update();
     }
 
-    // Its first press has set a corner already.
+    // The first press of the double click has set the last corner already.
     bool doubleClick(TdView& view, const ToolEvent&) override {
         if (!isBusy()) return false;
         Close(view);

@@ -22,12 +22,12 @@ bool IsDrag(QPoint from, QPoint to);
 /// What a drag of the mouse makes of a window: to the right wider, downwards brighter, which is a lower
 /// centre. `unit` is the WindowUnit of the image.
 GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse, double unit);
-/// By how much a picture is enlarged when the mouse is dragged so far down.
+/// The factor by which a drag changes the zoom: below 1 when it went down, above 1 when it went up.
 double DraggedZoom(int down);
-/// Density can be measured.
+/// Whether density can be measured in the view's image.
 bool HasDensity(const TdView& view);
 
-/// What the view's tool of this number makes.
+/// The kind of measurement that the view's tool of this number makes.
 const MeasurementKind& KindOn(const TdView& view, int number);
 /// The entries of a gesture on the frame shown.
 QList<MeasurementEntry> Made(const TdView& view, const MeasurementKind& kind, const QList<QPointF>& drawn);

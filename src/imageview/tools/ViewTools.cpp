@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    // Nothing happens until the next picture is there.
+    // Begins a drag at this point. Without a picture it begins later, when the next one is there.
     void begin(const TdView& view, QPoint at) {
         if (!view.HasImage()) return;
         m_start = m_last = at;

@@ -184,7 +184,7 @@ void TDicomSettingsForm::SaveSettings() {
         settings->DicomPrinters.push_back(std::move(printer));
     }
     m_worklist->Save(settings->Worklist);
-    // What is taken over from a worklist stands in the program's own settings.
+    // The program's own settings file says which values of an order are taken over.
     const bool isSaved = settings->SaveData() && TConfig::GetInstance()->WriteIni();
     if (!isSaved) ShowMessage(this, {.text = Messages[NotSaved], .type = QMessageBox::Critical});
 }
@@ -204,7 +204,7 @@ void TDicomSettingsForm::done(int result) {
     GetInfo()->Observers()->NotifyDicomSettingsObservers();  // also after Cancel: the list was read anew
 }
 
-// Each step by itself: a node that answers need not be one that can be searched.
+// The result of each step, since a node that answers need not allow searches.
 struct TDicomSettingsForm::Verification {
     bool isArchive = false, answers = false, canBeSearched = false;
 };
@@ -238,7 +238,8 @@ void TDicomSettingsForm::VerifyEnded(const TDCMNetClass& client, const Verificat
     for (NodePage* page : {m_nodes, m_printers}) page->EchoEnded();
     const QString title = "[" + client.RemoteAET().trimmed() + "]", error = client.LastError();
     const QString notOffered = "No presentation context accepted";  // in the toolkit's words
-    // Many receivers reject a caller who wants nothing that they have, though they have just answered him.
+    // Many nodes that only receive reject the association for a search, although they have just answered the
+    // echo.
     const bool onlyReceives =
         steps.answers && !steps.canBeSearched && (error == notOffered || error == "Association rejected");
     const bool isConnected = steps.answers || error == notOffered;

@@ -9,8 +9,8 @@ class WorklistPage;
 struct NodeRow;
 
 /// "DICOM configuration": the nodes and printers of this workstation and its worklist provider. Works on the
-/// settings of the application; ShowModal returns Accepted when they were changed and everybody who
-/// registered was told.
+/// settings of the application. ShowModal returns Accepted after "Save and exit"; the observers of these
+/// settings have then been told.
 class TDicomSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -4,7 +4,7 @@
 #include <QStyledItemDelegate>
 #include <array>
 
-/// A node or printer as the dialog edits it: what its fields mean is the page's business.
+/// A node or printer as the dialog edits it. What First, Second and Third mean depends on the page.
 struct NodeRow {
     enum Field { Name, AETitle, IP, Port, First, Second, Third, FieldCount };
     std::array<QString, FieldCount> texts;
@@ -27,7 +27,7 @@ public:
     void Append(const NodeRow& row);
     void Replace(int index, const NodeRow& row);
     void Remove(int index);
-    /// The row whose connection is being tested: its button stops that. -1: none.
+    /// Sets the row whose connection is being tested, or -1. Its button then stops the test.
     void SetTested(int index);
     int Tested() const { return m_tested; }
     /// Puts a row at the place of another one.

@@ -198,7 +198,7 @@ bool NodePage::NameIsTaken(const QString& name, int exceptRow) const {
     return false;
 }
 
-// Why an entry that somebody has begun cannot be taken; empty for none and for a good one.
+// Why the typed entry cannot be taken over. Empty for a valid one, and when nothing was typed.
 QString NodePage::Problem(const NodeRow& entry, int selected) const {
     QStringList missing;
     for (const QLineEdit* edit : m_edits)

@@ -26,18 +26,18 @@ public:
         int place;  ///< from the left
     };
 
-    /// prefix: of the names of the fields ("edDicom").
+    /// `prefix` begins the names of the fields: "edDicom".
     NodePage(const QString& gridName, const QString& prefix, const std::array<Choice, 3>& choices);
 
     void SetRows(const QList<NodeRow>& rows);
     const QList<NodeRow>& Rows() const { return m_model->Rows(); }
-    /// The captions of the columns, but for those of the chosen fields, which are their labels; and the line
-    /// that an empty list shows.
+    /// Sets the captions of the columns and the line that an empty list shows. The columns of the three
+    /// choices get the labels of their fields.
     void SetTexts(const QStringList& headers, const QString& whenEmpty);
     void ClearFields();
     void FocusName();
-    /// Takes in what was typed but not added or changed. False, and the page says why, when it cannot be
-    /// kept.
+    /// Takes over an entry that was typed but not yet added or changed. False when it is not valid; the page
+    /// then shows the reason.
     bool TakePendingEntry();
     void EchoEnded();
 

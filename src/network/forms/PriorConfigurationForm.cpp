@@ -32,7 +32,7 @@ QLineEdit* makeNumber(const char* name, int digits) {
     return edit;
 }
 
-// Beside rules without a box of their own: orange while the rule counts.
+// A dot beside a rule that has no check box. It is orange while the rule counts.
 QFrame* makeDot(const char* name) {
     auto* dot = named(new QFrame, name);
     dot->setProperty("dot", true);
@@ -48,7 +48,7 @@ QLabel* makeText(const char* name, const char* text, QWidget* field, const char*
     return label;
 }
 
-// Signs, texts, short fields.
+// A grid with columns for signs, texts and short fields.
 QGridLayout* makeRules() {
     auto* rules = new QGridLayout;
     rules->setHorizontalSpacing(8);

@@ -17,16 +17,16 @@ public:
     TPriorManager(std::unique_ptr<TPriorConfigManager> ConfigManager, QWidget* QueryFormOwner);
     ~TPriorManager() override;
 
-    /// The study whose earlier ones are wanted. Another one than before empties the list and ends its search.
+    /// Sets the study whose earlier ones are wanted. A change empties the list and ends the search.
     void ApplyQueryParams(const TPriorQueryParams& QueryParams);
-    /// The configurations are other objects now.
+    /// Applies the study to its configuration again. Call after the configurations were replaced.
     void ReapplyLastQueryParamsToConfig();
 
     void SearchForPriors();
-    /// The same when a study has just been opened: chosen studies are handed on to be loaded, and the list
-    /// shows itself if the settings want that.
+    /// Searches for a study that has just been opened. The chosen studies are then handed on to be loaded,
+    /// and the list is shown if the settings say so.
     void ApplyPriorAction();
-    /// The reader has gone on to something else.
+    /// Ends the search and empties the list, since the reader has gone on to something else.
     void CancelSearch();
     bool IsSearching() const { return FQueryThread != nullptr; }
 

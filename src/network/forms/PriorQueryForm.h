@@ -21,7 +21,7 @@ public:
 
     /// Shows the study that a configuration is applied to; the form keeps the configuration.
     void UpdateReferenceInformation(const TPriorConfigManager::Config& Config);
-    /// Without taking the keyboard from the viewer.
+    /// Shows the window without taking the keyboard from the viewer.
     void ShowBesideWork();
     void ShowQueryInProgress();
     /// Fills the list and ticks what the configuration chooses. `Failure` says why studies may be missing.

@@ -11,14 +11,14 @@
 
 namespace {
 
-// Gives way when there is too little room, with dots at its end.
+// A label that may become narrower than its text, which then ends in dots.
 class ShortenedLabel : public QLabel {
 public:
     explicit ShortenedLabel(const char* kind) {
         setTextFormat(Qt::PlainText);
         setProperty("kind", kind);
     }
-    // Shortening measures a little wider than the label does.
+    // elidedText needs a little more room than the label asks for.
     QSize sizeHint() const override { return QLabel::sizeHint() + QSize(2, 0); }
     QSize minimumSizeHint() const override { return {40, QLabel::minimumSizeHint().height()}; }
 

@@ -17,7 +17,7 @@ namespace {
 constexpr int mixFlags = pfOtherName | pfOtherSex | pfOtherBirthDate | pfOtherID;
 constexpr int signSize = 14;
 
-// Studies of these are read beside each other.
+// Whether studies of these two modalities are read beside each other.
 bool areComparable(const QString& a, const QString& b) {
     static const QList<QStringList> groups{{"MR", "CT"}, {"CR", "DR", "DX", "MG"}};
     const auto holdsBoth = [&](const QStringList& group) {
@@ -83,7 +83,7 @@ QString PriorResultModel::Text(const Row& row, int column) const {
         case Modality:
             return study.Modalities;
         case Information:
-            // Whoever is perhaps somebody else is named, not only marked.
+            // A study that may be another patient's names the patient: a mark alone is not enough.
             return (row.flags & mixFlags ? personOf(study) + ": " : QString()) +
                    TPriorHelperFunctions::AdditionalStudyInformation(study);
         case Date:
@@ -93,7 +93,7 @@ QString PriorResultModel::Text(const Row& row, int column) const {
         case Accession:
             return study.AccessionNumber;
         default: {
-            // It may have been fetched since.
+            // The study may have been fetched since the search.
             const bool isLocal = study.Local || Archive::Instance().Row(study.StudyInstanceUID);
             return isLocal ? m_texts.local : m_texts.remote;
         }
@@ -123,7 +123,7 @@ QVariant PriorResultModel::data(const QModelIndex& index, int role) const {
             if (index.column() != Date || row.isHeading) return {};
             if (row.flags & mixFlags) return NyIcon("warning", colors.Warning);
             if (row.flags) return NyIcon("information");
-            QPixmap nothing(signSize, signSize);  // the dates stand below each other
+            QPixmap nothing(signSize, signSize);  // keeps the dates aligned
             nothing.fill(Qt::transparent);
             return nothing;
         }

@@ -15,7 +15,7 @@ public:
         QString relevant, further;  ///< headings
         QString local, remote;      ///< where a study is
         QString subsequent;         ///< hints
-        /// By the flags of another name (1), sex (2), birth date (4); 0: only the ID differs.
+        /// Hints by what differs: the sum of name (1), sex (2) and birth date (4); 0: only the ID.
         QStringList differences;
     };
 

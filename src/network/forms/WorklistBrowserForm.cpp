@@ -216,7 +216,8 @@ void TWorklistBrowserForm::PlaceColumns() {
         header->resizeSection(
             column, std::max(settings->ColumnWidths[size_t(column)], header->sectionSizeHint(column)));
     header->setSectionResizeMode(WorklistModel::Description, QHeaderView::Stretch);
-    // It gets what the others leave, which can be nothing: nobody reads the UID to its end.
+    // The description gets the width that the other columns leave, which can be none. Then the UID gives way:
+    // nobody reads it to its end.
     constexpr int readable = 150;
     const int missing = readable - header->sectionSize(WorklistModel::Description);
     if (missing > 0)

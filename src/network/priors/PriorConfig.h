@@ -44,7 +44,8 @@ public:
     void AssignQueryParams(const TPriorQueryParams& QueryParams);
 
     QString GetModalityFilter() const;
-    /// Body parts and series descriptions stand in the series, which a study search does not bring.
+    /// Whether the series must be read: body parts and series descriptions are not in the answers of a study
+    /// search.
     bool NeedsQueryOnSeriesLevel() const;
 
     QJsonObject AsJSON() const;

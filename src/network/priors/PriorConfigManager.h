@@ -21,14 +21,15 @@ public:
     void LoadConfigurations(const QString& JSONFile);
     /// Takes back what has changed since the last loading or saving.
     void ReloadConfigurations() { LoadConfigurations(FJSONFile); }
-    /// An empty name: the file last loaded. What was added, changed and deleted since the last loading is
-    /// done to the file as it is by now. False, and a line in the log, when it cannot be written. A damaged
-    /// file is kept under another name first.
+    /// Writes the configurations, without a name into the file last loaded. There only what was added,
+    /// changed or deleted here since the last loading is replaced. False, and a line in the log, when the
+    /// file cannot be written. A damaged file is kept under another name first.
     bool SaveConfigurations(const QString& JSONFile = {});
-    /// After each loading and saving: whoever keeps a configuration asks for it again.
+    /// Called after each loading and saving. The configurations may then be new objects, so whoever keeps one
+    /// asks for it again.
     std::function<void()> OnConfigurationsLoaded;
 
-    /// That of exactly this name, else "Default". Never null.
+    /// The configuration of exactly this name, else "Default". Never null.
     Config GetConfigurationFor(const QString& Modality);
     bool ConfigExists(const QString& ConfigName) const { return FConfigurations.contains(ConfigName); }
     void AddConfig(const Config& NewConfig);              ///< a name that exists keeps its configuration

@@ -68,7 +68,7 @@ private:
     QString FAccNumber;
 };
 
-// Not later than the study on the screen, and not older than so many days before it.
+// Passes studies at most so many days older than the study on the screen, and at most 30 minutes later.
 class TAgeFilter : public IPriorConfigFilter {
 public:
     TAgeFilter(int maxNumberOfDays, const QDateTime& sourceStudyDate)
@@ -120,7 +120,7 @@ private:
     QDateTime FSourceStudyDate;
 };
 
-// A text of an earlier study against that of the study on the screen.
+// Compares a text of an earlier study with that of the study on the screen.
 class TMatchBaseFilter : public IPriorConfigFilter {
 public:
     TMatchBaseFilter(const QString& sourceTerm, const QString& rules)

@@ -11,7 +11,7 @@
 class IPriorConfigFilter {
 public:
     virtual ~IPriorConfigFilter() = default;
-    /// LogMessage, empty before, gets the reason for people who wonder why a study is listed where it is.
+    /// `LogMessage` gets the reason, for people who wonder why a study is listed where it is.
     virtual bool DataPassesFilter(const TStudyInfo& Study, QString& LogMessage) const = 0;
 };
 using PriorFilterList = std::vector<std::unique_ptr<IPriorConfigFilter>>;

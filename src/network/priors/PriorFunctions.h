@@ -3,13 +3,13 @@
 #include "database/StudyInfo.h"
 #include "network/priors/PriorQueryParams.h"
 
-/// What search, selection and window ask of a single found study, beside the study whose earlier ones are
-/// wanted (the reference).
+/// What search, selection and window ask about a found study. The reference is the study whose earlier ones
+/// are wanted.
 
 constexpr int SubsequentSeconds = 30 * 60;
 
-/// What a reader should know before comparing. All but the first say that it may be another patient's study;
-/// what one of both does not know counts as equal.
+/// What a reader should know before comparing. All but the first say that the study may be another patient's.
+/// A value that one of the two lacks counts as equal.
 enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
 int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
 
@@ -31,9 +31,9 @@ public:
     TDownloadFilter(int MaxNumberOfPriors, bool LocalStudiesOnly)
         : FMaxNumberOfPriors(MaxNumberOfPriors), FLocalStudiesOnly(LocalStudiesOnly) {}
 
-    /// From the first on, until there are enough. Subsequent studies come on top; with LocalStudiesOnly those
-    /// of the archive take a place without being chosen. Never without the reader: another sex or birth date,
-    /// or neither an ID that is known and equal nor such a name and birth date.
+    /// Chooses from the first study on, until there are enough. Subsequent studies come on top; with
+    /// LocalStudiesOnly studies of the archive are counted but not chosen. A study is never chosen when sex
+    /// or birth date differ, nor unless the ID, or both name and birth date, are known and equal.
     TArrStudyInfo DetermineDownloadStudies(const TArrStudyInfo& InputStudies,
                                            const TPriorQueryParams& Reference) const;
 

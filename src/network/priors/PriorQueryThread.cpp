@@ -178,7 +178,7 @@ void TPriorQueryThread::Search::SearchArchive(TDCMNetClass& client) {
                  found);
 }
 
-// The archive's rows win; what they leave open, the local ones say.
+// Values of the archive win. Those that it leaves out come from the local rows.
 void TPriorQueryThread::Search::AddLocalStudies() {
     QHash<QString, qsizetype> places;
     for (qsizetype place = 0; place < found.size(); ++place)
@@ -197,7 +197,7 @@ void TPriorQueryThread::Search::AddLocalStudies() {
     }
 }
 
-// One question for each study, so only where the answer decides something or is shown.
+// Each study costs a query, so series are read only where they decide something or are shown.
 void TPriorQueryThread::Search::ReadSeries(TDCMNetClass& client) {
     TPriorConfig onStudyLevel = config;
     onStudyLevel.SetMatchingTag(mtNone);

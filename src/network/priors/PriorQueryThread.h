@@ -24,7 +24,7 @@ public:
     const TPriorConfig& Configuration() const;
     const TArrStudyInfo& GetRelevantStudies() const;
     const TArrStudyInfo& GetIrrelevantStudies() const;  ///< without the study on the screen
-    /// Those that the configuration has loaded without the reader.
+    /// Studies that are to be loaded without asking the reader, as the configuration says.
     const TArrStudyInfo& GetAutoDownloadStudies() const;
     /// Why studies are missing: "Night archive (NIGHTSTORE, 10.20.4.12:104): Connection refused". Empty: all
     /// are there.
@@ -33,6 +33,6 @@ public:
 private:
     struct Search;
 
-    std::shared_ptr<Search> m_search;  ///< the worker's while it runs
+    std::shared_ptr<Search> m_search;  ///< used only by the worker while it runs
     BackgroundRequest m_request;
 };

@@ -88,7 +88,7 @@ private:
         return true;
     }
 
-    // Texts are returned, a block of bytes is taken for the nodes, all else is passed over.
+    // Returns a text, keeps a block of bytes as the nodes, and skips all other values.
     QString ReadValue() {
         static const QHash<int, int> sizes{{0, 0},  {2, 1},  {3, 2},  {4, 4},  {5, 10}, {8, 0}, {9, 0},
                                            {13, 0}, {15, 4}, {16, 8}, {17, 8}, {19, 8}, {21, 8}};
@@ -122,8 +122,8 @@ private:
         }
     }
 
-    // The number of nodes at the top; for each its size, six numbers (the last one: of its children), its
-    // name.
+    // First comes the number of nodes at the top. Each node has its size, six numbers, of which the last one
+    // counts its children, and its name.
     bool ReadNodes(QStandardItem& root) {
         OlderPresets nodes(m_nodes);
         int index = 0;
@@ -202,7 +202,7 @@ void MacroTree::Show(const QList<Module>& modules) {
     QHash<QStringList, QStandardItem*> nodes{{{}, invisibleRootItem()}};
     for (const Module& module : modules) {
         QStandardItem* parent = nodes.value(module.path.mid(0, module.path.size() - 1));
-        if (!parent) parent = invisibleRootItem();  // somebody has taken it away; its new modules stay
+        if (!parent) parent = invisibleRootItem();  // somebody has deleted it; what was added below it stays
         QStandardItem* node = MakeNode(module.name, module.text);
         parent->appendRow(node);
         nodes.insert(module.path, node);

@@ -23,7 +23,7 @@ public:
 
 private:
     struct Module {
-        QStringList path;  ///< names from the top down; a name that stands twice has its number behind it
+        QStringList path;  ///< names from the top down, each with its number among equal names
         QString name, text;
         bool operator==(const Module& other) const { return path == other.path && text == other.text; }
     };

@@ -5,8 +5,8 @@
 
 #include "printing/report/ReportFile.h"
 
-/// The text of a report that is being written, in a file that only the user can read. It goes when the report
-/// is saved or discarded, and outlives whatever else ends the program. UI thread.
+/// The text of a report that is being written, in a file that only the user can read. The file is deleted
+/// when the report is saved or discarded, and stays when the program ends in any other way. UI thread.
 struct ReportDraft {
     QString studyUid;
     QString study;   ///< for people: whose it is
@@ -14,7 +14,7 @@ struct ReportDraft {
     ReportText text;
     ReportText began;  ///< what that report held before
 
-    /// Takes the place of the study's draft. A failure is a line in the log.
+    /// Writes the file, in place of the study's earlier draft. A failure is a line in the log.
     void Keep() const;
     static void Remove(const QString& studyUid);
     static std::optional<ReportDraft> Of(const QString& studyUid);

@@ -17,7 +17,7 @@ void ReportEdit::InsertModule(QString module) {
     insertPlainText(module);
 }
 
-// The viewer sends what is typed there, also when the text has been folded away: it is seen again.
+// The viewer passes on what is typed there. A text that is folded away unfolds for it.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
     for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
@@ -25,7 +25,7 @@ bool ReportEdit::event(QEvent* event) {
     return TTextEdit::event(event);
 }
 
-// Wherever a module is dropped, it goes where InsertModule says.
+// A dropped module goes to the caret, wherever the mouse is.
 void ReportEdit::dropEvent(QDropEvent* event) {
     if (isReadOnly()) return;
     InsertModule(event->mimeData()->text());

@@ -7,8 +7,8 @@ class ReportEdit : public TTextEdit {
 public:
     using TTextEdit::TTextEdit;
 
-    /// In place of what is selected, or at the caret. It becomes words or sentences of its own: a blank parts
-    /// it from those beside it where none stands yet. A locked text stays as it is.
+    /// Inserts a text module at the caret, or in place of the selected text. Blanks keep it apart from the
+    /// words beside it. A locked text stays as it is.
     void InsertModule(QString module);
 
 protected:

@@ -18,15 +18,16 @@ struct ReportText {
 /// Reports as objects of their study. Any thread.
 namespace ReportFile {
 
-/// Whether the file is a report of this kind, which can be written on.
+/// Whether the file is a Basic Text report, the kind that can be changed here.
 bool IsReport(const QString& file);
-/// A report of any kind that another program has written: it would lose what this one does not know.
+/// Whether another program has written the report: changed here, it would lose what this program does not
+/// know.
 bool IsForeignReport(const QString& file);
 ReportText Read(const QString& file);
 
 struct Order {
     ReportText text;
-    QString base;          ///< an object of the study, or the report that is written on
+    QString base;          ///< an object of the study, or the report that is changed
     int seriesNumber = 1;  ///< of a new report
     QString characterSet;
     QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
@@ -34,9 +35,9 @@ struct Order {
     std::vector<TExtendedSRItem> series{};  ///< of the study, for programs that make documents of reports
     ReportText began{};                     ///< what `base` held when the physician began to write on it
 };
-/// Writes the object; one that is written on keeps its UIDs. Where somebody else has changed or approved it
-/// meanwhile, his text stays, and this one becomes a report of its own. Texts that do not fit the character
-/// set bring the whole object into UTF-8. Throws Error.
+/// Writes the report. A changed one keeps its UIDs. When somebody else has changed or approved it meanwhile,
+/// that text stays, and this one becomes a report of its own. Texts that do not fit the character set bring
+/// the whole object into UTF-8. Throws Error.
 void Write(const Order& order, const QString& file);
 
 }  // namespace ReportFile

@@ -29,7 +29,7 @@ IniFile listFile() {
     return IniFile(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "StructuredReport.ini");
 }
 
-// Names of older installations go over before their file does.
+// Takes over the names of an older installation, then deletes their file.
 void takeOlderNames() {
     QFile older(TConfig::GetInstance()->GetInfo()->InstallDir() + "ReportObservers.cfg");
     if (!older.open(QFile::ReadOnly)) return;

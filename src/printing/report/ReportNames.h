@@ -17,13 +17,14 @@ public:
     ReportText Names() const;
     void SetNames(const ReportText& report);
     void SetEditable(bool editable);
-    /// Marks those that are missing, until ForgetMissing(). A verified report needs all.
+    /// Whether the observer is given, for a verified report all three. Missing ones are marked until
+    /// ForgetMissing().
     bool AreGiven(bool isVerified);
     void ForgetMissing();
     /// Observer, verifier, institution.
     const QList<QComboBox*>& Fields() const { return m_fields; }
 
-    /// What the user finds again in the next report.
+    /// The names that the user finds again in the next report.
     static ReportText OfUser();
     static void KeepForUser(const ReportText& report);
 

@@ -140,8 +140,8 @@ void TReportWriterForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ReportWriterForm;
 }
 
-// The first time, and when its monitor has gone, it leaves the pictures free as far as it can; otherwise it
-// comes back as it was left.
+// The first time, and when its monitor has gone, the window leaves the pictures free as far as it can.
+// Otherwise it comes back as it was left.
 void TReportWriterForm::RestoreFormSizePos() {
     constexpr QSize beside(1210, 1040);
     constexpr int titleBar = 32;
@@ -164,7 +164,7 @@ void TReportWriterForm::RestoreWindowState() {
         panel->SetFoldStatus(isExpanded ? TFoldStatus::fsExpanded : TFoldStatus::fsCollapsed);
 }
 
-// How the room is shared out can be said once there is some. Folded panels keep their strips.
+// Shares the room as it was left, once the window has its size. Folded panels keep their strips.
 void TReportWriterForm::RestoreSplitters() {
     const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
     const TReportWriterSizePos untouched;
@@ -210,7 +210,7 @@ void TReportWriterForm::UpdateLanguage() {
     for (size_t i = 0; i < m_panels.size(); ++i)
         m_panels[i]->SetCaption(text(panelCaptions[i], panelCaptions[i]));
     m_modules->SetCaption(text("TextModules", "Text modules"));
-    setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));  // in long words and large type
+    setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));  // long words need more
     if (!FStudyInfo.StudyInstanceUID.isEmpty()) UpdateDisplayedPatientData();
 }
 
@@ -355,7 +355,8 @@ QWidget* TReportWriterForm::TextField() const {
     return m_isEditable && isVisible() && !isMinimized() ? m_lastText : nullptr;
 }
 
-// What is spoken or typed belongs to the study in the header, whatever stands on the screen by now.
+// Whether the window is free for the report of `study`. An unfinished one is saved first if the physician
+// agrees.
 bool TReportWriterForm::MakesWayFor(const TStudyInfo& study) {
     WaitForStoring();
     if (study.StudyInstanceUID == FStudyInfo.StudyInstanceUID) return !isVisible();
@@ -389,14 +390,14 @@ void TReportWriterForm::showEvent(QShowEvent* event) {
         if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
 }
 
-// A report is shown by the page beside it.
+// The object that the viewer shows. For a report the viewer shows the page beside it.
 QString TReportWriterForm::ShownObject() const {
     const QString shown = FrameKey::parse(m_host.ShownFile()).file;
     return shown.endsWith(".htm", Qt::CaseInsensitive) ? shown.chopped(4) + ".dcm" : shown;
 }
 
-// Only the study in the header counts: an image of another one may be the active one. A report is written on
-// when it stands on the screen; any other one is nobody's draft.
+// Finds the object that the report begins from. It belongs to the study in the header: the active image may
+// be of another one. A report is changed only when it is on the screen.
 bool TReportWriterForm::FindBaseObject() {
     const QString shown = ShownObject();
     m_writesOn = !shown.isEmpty() && ReportFile::IsReport(shown) &&
@@ -419,7 +420,7 @@ void TReportWriterForm::LoadReport() {
     SetEditable(!m_stored.IsLocked());
 }
 
-// What was being written when the program ended comes first, whatever the frame shows.
+// Goes on with the study's draft, if there is one, whatever the viewer shows.
 bool TReportWriterForm::TakeDraft() {
     const std::optional<ReportDraft> draft = ReportDraft::Of(FStudyInfo.StudyInstanceUID);
     if (!draft) return false;
@@ -508,7 +509,7 @@ void TReportWriterForm::ContentChanged() {
     if (isVisible() && !m_keepSoon->isActive()) m_keepSoon->start(keepAfterMs);
 }
 
-// Nobody is asked when the computer fails or the session ends.
+// Keeps what is not saved: nobody is asked when the computer fails or the session ends.
 void TReportWriterForm::KeepDraft() {
     if (!IsBeingWritten()) return ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
     ReportDraft{FStudyInfo.StudyInstanceUID, named(FStudyInfo), m_writesOn ? m_base : QString(), Text(),
@@ -563,7 +564,7 @@ void TReportWriterForm::btnApproveClick() {
     Store(true);
 }
 
-// As it stands here, stored or not.
+// The report as it is in the window, stored or not.
 ReportFile::Order TReportWriterForm::Order() const {
     return {Text(),
             m_base,

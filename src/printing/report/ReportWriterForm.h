@@ -28,17 +28,17 @@ public:
     explicit TReportWriterForm(IReportedStudy& host, QWidget* AOwner = nullptr);
     ~TReportWriterForm() override;
 
-    /// Begins the report of the study on the screen, or comes to the front with it. One of another study that
-    /// is still being written is saved before; when that cannot be, or the physician wants to finish it, it
-    /// stays.
+    /// Begins the report of the study on the screen, or comes to the front with it. An unfinished report of
+    /// another study is saved before. It stays open when that fails, or when the physician wants to finish
+    /// it.
     void ShowReport();
-    /// Devices correct names, numbers and dates also while the report is written: it shows and prints those
-    /// that hold now. Another study changes nothing.
+    /// Takes over names, numbers and dates that were corrected while the report is written. Other studies
+    /// change nothing.
     void StudyChanged(const TStudyInfo& study);
-    /// There is a text that has not been saved.
+    /// Whether there is a text that has not been saved.
     bool IsBeingWritten() const;
-    /// Before the study leaves the screen: asks about a text that has not been saved. False: the physician
-    /// goes on writing. `reason`: why he is asked, when it was not his doing.
+    /// Call before the study leaves the screen. Asks about a text that has not been saved; false when the
+    /// physician goes on writing. `reason`: why the question comes, when the physician has not caused it.
     bool MayEnd(const QString& reason = {});
     /// What is printed, as HTML: a stored text with the time at which it was stored. Throws Error.
     QString Page() const;
@@ -99,8 +99,8 @@ private:
     QString m_reason;         ///< of the question that is open
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
-    ReportText m_stored;      ///< what needs no saving
-    ReportText m_began;       ///< the same as the file gives it back
+    ReportText m_stored;      ///< the text as it was saved last
+    ReportText m_began;       ///< the same, read back from the file
     bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false;
 

@@ -12,9 +12,10 @@ public:
     TextModules();
 
     void Load();
-    /// Each change is stored at once; what could not be is tried once more. False when it fails again.
+    /// Each change is stored at once. This tries once more what could not be stored; false when it fails
+    /// again.
     bool Keep();
-    /// Has the keys and the font.
+    /// The list of modules, for focus and font.
     QWidget* Tree() const;
 
 signals:

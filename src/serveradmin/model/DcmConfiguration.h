@@ -6,13 +6,13 @@
 #include "serveradmin/model/DcmRoutingList.h"
 
 /// Everything that server.xml holds. The member's path is the place in the file: server.general.port is the
-/// attribute "port" of the element "general" in "server". Values are read and changed directly; what each may
-/// hold stands in ConfigurationKeys.h. One object belongs to one thread at a time.
+/// attribute "port" of the element "general" in "server". Values are read and changed directly;
+/// ConfigurationKeys.cpp has their bounds. One object belongs to one thread at a time.
 class DcmConfiguration {
 public:
     struct Logging {
         bool enabled = true;
-        int loglevel = 30000;  ///< from 0, every step, in ten thousands up to 60000, nothing; here: warnings
+        int loglevel = 30000;  ///< 0 logs every step, 60000 nothing, in steps of 10000; 30000: warnings
         std::string logfile;
         int maxsize = 10485760;  ///< bytes of one file before it rolls over
         int count = 5;           ///< files kept
@@ -50,7 +50,7 @@ public:
             int dimsetimeout = 0;  ///< 0 waits without limit
             int sendtimeout = 60;
             int receivetimeout = 60;
-            int maxpdu = 131072;  ///< what senders may put into one: the more, the faster they are
+            int maxpdu = 131072;  ///< bytes that senders may put into one PDU: more are faster
             int maxassociations = 30;
             bool thumbnailenabled = false;
             int thumbnailwidth = 200;
@@ -116,19 +116,20 @@ public:
     /// All defaults; folders are those of this installation.
     DcmConfiguration();
 
-    /// Reads a file. Single values that are missing or out of range keep what they were, faulty rules are
-    /// skipped. False, with the reason in GetError, when the file is no configuration: then nothing has
-    /// changed. A missing file is false too, and is written with the present values.
+    /// Reads a file. Single values that are missing or out of range stay as they were, and faulty rules are
+    /// skipped. False, with the reason in GetError, when the file is no configuration; then nothing has
+    /// changed. False also for a missing file, which is written with the present values.
     bool Load(const std::string& path);
-    /// The same for this installation's own file. A damaged one gives way to what could be read of it last:
-    /// then the result is true, and GetError tells the reason all the same.
+    /// Reads this installation's own file. If it is damaged, its last readable copy is used: then the result
+    /// is true, and GetError still has the reason.
     bool LoadOwn();
-    /// Keeps what LoadOwn has read for such a day.
+    /// Keeps a copy of the installation's file, in case it is damaged later.
     static void KeepOwn();
     /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
     bool Save(const std::string& path);
 
-    /// What is here as it was `before` becomes what it is `now`: another program may have changed it.
+    /// Each value that is still as it was `before` becomes the one of `now`: another program may have changed
+    /// it.
     void FollowUnchanged(DcmConfiguration before, DcmConfiguration now);
 
     /// Keeps the digest of the password; an empty one removes it.
@@ -141,8 +142,7 @@ public:
     const std::string& GetError() const { return m_error; }
     void SetError(const std::string& error) { m_error = error; }
 
-    /// Equal settings; the error text does not count.
-    /// What the settings of the storage location stand for. The database's can be "direct".
+    /// The folders that the settings of the storage location stand for. That of the database can be "direct".
     std::string ImageBoxFolder() const;
     std::string DatabaseFolder() const;
 

@@ -14,7 +14,7 @@ bool saveAsServerXml(DcmConfiguration& configuration) {
     return CreateDirectoryPath(GetServerPath()) && configuration.Save(GetConfigurationFile());
 }
 
-// What the lines of server.ini say, before it is applied.
+// The values of server.ini, before they are applied.
 struct OldSettings {
     std::string aetitle, port, days, imageFolder, databaseFolder, password;
     std::string options;
@@ -84,7 +84,7 @@ private:
         std::optional<E_TransferSyntax> syntax;
     };
 
-    // The file's values have lost their blanks, the toolkit's names have some.
+    // Compares without blanks: the file's values have lost theirs, and the toolkit's names have some.
     static std::optional<E_TransferSyntax> routedSyntax(const std::string& text) {
         for (const E_TransferSyntax syntax : GetRoutingTransferSyntaxes()) {
             std::string name = TransferSyntaxName(syntax);
@@ -190,7 +190,7 @@ bool AreTitleAndPort(const std::string& aetitle, const std::string& port) {
 bool CreateNewConfiguration(const std::string& aetitle, const std::string& port) {
     if (!AreTitleAndPort(aetitle, port)) return false;
     DcmConfiguration configuration;
-    // All else that somebody has set stays. Without a file Load has made one.
+    // All other settings stay. Without a file the defaults are written.
     if (QFileInfo::exists(QString::fromStdString(GetConfigurationFile())) && !configuration.LoadOwn())
         return false;
     configuration.server.general.aetitle = aetitle;

@@ -21,5 +21,5 @@ void ReadOldAutoRoutingFile(DcmConfiguration& configuration, const std::string& 
 /// Whether a server can have them: a title of 1 to 16 letters, a port from 1 to 65535.
 bool AreTitleAndPort(const std::string& aetitle, const std::string& port);
 /// Gives the server of this installation another title and port; all else in its server.xml stays. False, and
-/// nothing has changed, when one of them is none, or when the file cannot be read or written.
+/// nothing has changed, when title or port are not valid, or when the file cannot be read or written.
 bool CreateNewConfiguration(const std::string& aetitle, const std::string& port);

@@ -118,7 +118,7 @@ public:
         if (!has(name)) return {};
         return nextText();
     }
-    // Of the option that was found last.
+    // The next value of the option that was found last.
     std::optional<std::string> nextText() {
         const char* value = nullptr;
         if (m_line.getValue(value) != OFCommandLine::VS_Normal || !value) return {};

@@ -90,7 +90,8 @@ std::string ServerControl::StartFailure() const {
 ServerControl::Result ServerControl::LaunchServer(int mode) {
     m_launchTime = QDateTime::currentMSecsSinceEpoch();
     if (mode == 1) {
-        // It may still name the folder of an earlier version. For all users an administrator renews it.
+        // The installed service may still name the folder of an earlier version, so it is installed again. In
+        // an installation for all users an administrator does that.
         if (InstalledMode() == 1 && !Folders::isMachineWide())
             runQuorin("--install", StartingService, CannotInstallService, StartingService);
         m_progress(StartingService);

@@ -7,7 +7,7 @@
 /// takes up to some ten seconds (a service half a minute), so it belongs into a worker thread.
 class ServerControl {
 public:
-    /// What is being done, and what went wrong: the numbers of the captions that say it.
+    /// The steps and what can go wrong, by the numbers of their captions.
     enum Caption {
         NoCaption = -1,
         CannotStart = 103,
@@ -33,17 +33,17 @@ public:
     struct Result {
         Caption problem = NoCaption;
         Caption detail = NoCaption;
-        std::string reason;  ///< the system's own, where it gave one
+        std::string reason;  ///< as the system or the server gave it
 
         bool succeeded() const { return problem == NoCaption; }
     };
 
-    /// `progress` hears of each step when it begins, and again while it takes time.
+    /// `progress` is called for each step when it begins, and again while it takes time.
     explicit ServerControl(std::function<void(Caption)> progress = {});
 
     /// Good also when the server does not run.
     Result StopServer();
-    /// 0 application, 1 service. Good when the server answers.
+    /// Starts the server as an application (0) or a service (1). Good when it answers.
     Result StartServer(int mode);
     /// Good also when it is as wanted already.
     Result InstallService();

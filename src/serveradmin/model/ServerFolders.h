@@ -22,8 +22,8 @@ std::string AddTrailingBackslash(const std::string& folder);
 std::string StoredFolder(const std::string& text);
 /// The same for a stored file name.
 std::string StoredPath(std::string text);
-/// A stored file name. One that names no place on this computer, since it is relative, comes from another
-/// system or from the data folder that this one is a copy of, stands for the file of that name in `folder`.
+/// The path of a stored file name. It is the file of that name in `folder` when the stored one is relative,
+/// or comes from another system or from the data folder that this one is a copy of.
 std::string StoredFile(const std::string& text, const std::string& folder);
 /// Creates the folder, with its parents when wanted; true when it exists afterwards and can be written.
 /// A relative folder is refused.

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The file always has this size and is written in place: the news of a full disc find room in it.
+// The file always has this size and is written in place, so that it has room for the notice of a full disc.
 constexpr qsizetype fileSize = 128 * 1024;
 
 QString noticeFile() {
@@ -24,12 +24,12 @@ QString seenFile() {
     return QString::fromStdString(GetServerPath()) + "notices.seen";
 }
 
-// Which of its values counts what has happened; -1: none.
+// Which value of such a notice is a number of events; -1 when there is none.
 int placeOfCount(const QString& kind) {
     return kind == ServerNotice::objectsRefused ? 1 : kind == ServerNotice::notForwarded ? 2 : -1;
 }
 
-// What has happened before becomes part of the new notice.
+// Removes former notices of the same, and adds their numbers to the new one.
 void takeOver(QList<ServerNotice>& former, ServerNotice& notice) {
     const int count = placeOfCount(notice.kind);
     const auto subject = [count](QStringList values) {
@@ -45,8 +45,8 @@ void takeOver(QList<ServerNotice>& former, ServerNotice& notice) {
     });
 }
 
-// The first to go when there is no room. Devices repeat what was refused; copies that are missing elsewhere
-// nobody repeats.
+// When there is no room, the lightest notices are removed first. Devices send refused objects again, but
+// nobody repeats copies that are missing elsewhere.
 int weight(const ServerNotice& notice) {
     return notice.kind == ServerNotice::objectsRefused ? 0
            : notice.kind == ServerNotice::notForwarded ? 2

@@ -4,12 +4,12 @@
 #include <QString>
 #include <QStringList>
 
-/// What a person has to know of the storage server although he does not read its log: that it does not start,
-/// that it refuses objects, that copies were not sent on. The server tells it in a file beside its
-/// configuration, where every user's viewer finds what is new to him.
+/// News of the storage server for people who do not read its log: that it does not start, that it refuses
+/// objects, that copies were not sent on. The server writes them into a file beside its configuration, where
+/// each user's viewer finds the new ones.
 struct ServerNotice {
     QString kind;        ///< one of the names below
-    QStringList values;  ///< what stands behind each name
+    QStringList values;  ///< as listed behind each name
     qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
 
     // Names, and their values.
@@ -25,14 +25,14 @@ struct ServerNotice {
     static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
     static constexpr char nodeSilent[] = "NodeSilent";              ///< destination, for a day
 
-    /// At the server's start, while there is room on the disc.
+    /// Makes the file. Call at the server's start, while there is room on the disc.
     static void Prepare();
-    /// Any thread. What is the same but for its number becomes one notice, with the sum.
+    /// Adds a notice. Notices that differ only in their number become one, with the sum. From any thread.
     static void Tell(const char* kind, const QStringList& values);
-    /// Those that were told later than this time, the oldest first.
+    /// The notices after this time, the oldest first.
     static QList<ServerNotice> After(qint64 time);
 
-    /// The time of the last one that somebody has looked at: it and all before it are done with.
+    /// The time of the last notice that somebody has seen: it and all before it are done with.
     static qint64 LastSeen();
     static void SetSeen(qint64 time);
 };

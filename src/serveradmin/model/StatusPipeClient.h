@@ -19,13 +19,13 @@ enum DcmPipeResult : uint32_t {
 DcmPipeResult SendPipeRequest(std::string& errorText, const std::string& pipeName,
                               const DcmPipeMessage& request, DcmPipeMessage& reply);
 
-/// Sends a command to the storage server. Result: its DcmPipeStatus, or the DcmPipeResult of a failure, which
-/// every value above 0xF000 is; `errorText` then tells it, and why a server is not ready.
+/// Sends a command to the storage server. Returns its DcmPipeStatus, or the DcmPipeResult of a failure. Every
+/// value above 0xF000 is an error. `errorText` gets its reason, or why a server is not ready.
 uint32_t AskServer(DcmPipeCommand command, std::string* errorText = nullptr);
 
 /// True when the storage server answers that it runs.
 bool IsServerRunning();
-/// The same for one that is not ready, too: there is a process, and it has its port.
+/// True when the storage server answers, even that it is not ready: it runs and has its port.
 bool IsServerThere();
 
 /// 0 application, 1 service. False when the server does not run or does not tell.

@@ -30,7 +30,7 @@ WaitingCopies::~WaitingCopies() {
     QFile::remove(m_file);
 }
 
-// Thousands can wait, and each open file would take the place of a sender.
+// The file is opened for each line: thousands can wait, and each open file would take the place of a sender.
 void WaitingCopies::note(const std::string& line) const {
     QFile file(m_file);
     if (SharedFolder::open(file, QFile::Append | QFile::Unbuffered)) file.write((line + '\n').c_str());

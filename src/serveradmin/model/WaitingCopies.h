@@ -4,10 +4,10 @@
 #include <QString>
 #include <string>
 
-/// The copies of one received association that one node is still to get, noted in a file beside the server's
-/// configuration: the next start of a server that was killed tells what never arrived, and Steward knows what
-/// a restart would give up. Nothing is sent by these notes. An object of this class belongs to one owner, who
-/// guards it; the files can be read at any time.
+/// Notes the copies of one received association that one node is still to get, in a file beside the server's
+/// configuration. So a server that was killed reports at its next start what never arrived, and Steward knows
+/// what a restart would give up. Nothing is sent by these notes. The owner of an object guards it; the files
+/// can be read at any time.
 class WaitingCopies {
 public:
     struct Copies {
@@ -16,7 +16,7 @@ public:
     };
 
     WaitingCopies(const std::string& name, const std::string& destination);
-    /// Nothing waits any more, or somebody has told what was left.
+    /// Deletes the notes: nothing waits any more, or the rest has been reported.
     ~WaitingCopies();
 
     void Add(const std::string& study);
@@ -24,7 +24,7 @@ public:
 
     /// All that wait now, by node and study.
     static QList<Copies> All();
-    /// The same at a server's start, when they are those of a former one; the notes go.
+    /// Returns the copies that a former server has left, and deletes the notes. Call at a server's start.
     static QList<Copies> TakeFormer();
 
 private:

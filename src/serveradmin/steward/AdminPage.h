@@ -17,7 +17,7 @@ public:
     virtual void SetCaptions() = 0;
     /// Enables what can be used now; with `load` the controls first take the configuration's values.
     virtual void UpdateControls(bool /*load*/) {}
-    /// Each time the page is shown.
+    /// Called each time the page is shown.
     virtual void OnSetActive() {}
     /// False, after a message, when the page cannot be left as it is.
     virtual bool OnKillActive() { return true; }

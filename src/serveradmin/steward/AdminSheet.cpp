@@ -30,7 +30,7 @@ constexpr int noPage = -1;
 /// What an entry of the tree stands for.
 enum Role { CaptionRole = Qt::UserRole, PageRole };
 
-/// As large as its page where the screen allows it.
+/// Scrolls a page. The area is as large as the page where the screen allows it.
 class PageArea : public QScrollArea {
 public:
     explicit PageArea(QWidget* page) {
@@ -73,7 +73,8 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     auto* buttons = new TButtonRow;
     m_cancel = buttons->AddButton("btnCancel", {});
     m_ok = buttons->AddMainButton("btnOK", {});
-    // The field that was typed in keeps the focus, so that a wrong entry is seen before it is put right.
+    // A click on OK leaves the focus in the field. Otherwise a number field would correct a wrong entry
+    // before anybody has seen it.
     m_ok->setFocusPolicy(Qt::TabFocus);
     connect(m_cancel, &QPushButton::clicked, this, &CAdminSheet::reject);
     connect(m_ok, &QPushButton::clicked, this, &CAdminSheet::OnOK);
@@ -83,7 +84,8 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     MakePages();
     UpdateLanguage();
     for (CAdminPage* page : m_allPages) page->UpdateControls(true);
-    // Later: the tree tells of a change while it makes it, and a page may not let go.
+    // Queued, since a page may refuse to be left, and the tree cannot go back while it still reports the
+    // change.
     connect(m_tree, &QTreeWidget::currentItemChanged, this, &CAdminSheet::ShowChosenPage,
             Qt::QueuedConnection);
     SizeToPages();
@@ -113,7 +115,7 @@ void CAdminSheet::LoadConfiguration() {
     SetMode(GetServerMode(mode) ? mode : ServerControl::InstalledMode());
 }
 
-// How the server starts is no choice that waits for OK: it is a fact of this computer.
+// The mode takes effect at once, so it never counts as a change that is not saved.
 void CAdminSheet::SetMode(int mode) {
     m_config.server.control.mode = mode;
     if (m_saved) m_saved->server.control.mode = mode;
@@ -145,7 +147,7 @@ void CAdminSheet::MakePages() {
     m_tree->setCurrentItem(m_tree->topLevelItem(0)->child(0));
 }
 
-/// The pages of a category follow each other.
+/// Adds a page to the tree. The pages of a category must be added one after the other.
 void CAdminSheet::AddPage(int category, CAdminPage* page, const char* name) {
     QTreeWidgetItem* parent = m_tree->topLevelItem(m_tree->topLevelItemCount() - 1);
     if (!parent || parent->data(0, CaptionRole) != category) {
@@ -168,7 +170,7 @@ void CAdminSheet::SizeToPages() {
     const int captions = static_cast<QAbstractItemView*>(m_tree)->sizeHintForColumn(0) +
                          m_tree->verticalScrollBar()->sizeHint().width();
     m_tree->setFixedWidth(std::max(treeWidth, captions));
-    // Pages that have not been shown yet do not tell that their texts have made them larger.
+    // A page that has not been shown yet does not report that its texts have made it larger.
     for (const CAdminPage* page : m_allPages) page->layout()->activate();
     m_pages->updateGeometry();
     layout()->activate();
@@ -234,8 +236,8 @@ bool CAdminSheet::Save() {
     return false;
 }
 
-// A page that does not let go keeps the window open; what has taken effect already, a change of the server's
-// mode, is saved all the same.
+// A page that cannot be left keeps the window open. Changes that are in the configuration already are saved
+// all the same.
 void CAdminSheet::OnOK() {
     if (m_locked) return accept();
     const bool complete = CurrentPage()->OnKillActive();
@@ -247,7 +249,8 @@ void CAdminSheet::OnOK() {
     if (complete) accept();
 }
 
-// A server that goes on would take settings that are saved now at some later start, when nobody expects it.
+// Saves only when the server could be stopped. One that goes on would take the settings at some later start,
+// when nobody expects it.
 bool CAdminSheet::SaveAndRestart() {
     const bool wasThere = AskServer(PipeIsRunning) != PipeCannotOpen;  // perhaps without an answer
     if (wasThere && !RunServerControl(ServerControlRequest::Stop)) return false;

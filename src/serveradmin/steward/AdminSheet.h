@@ -31,18 +31,19 @@ public:
     DcmConfiguration& Configuration() { return m_config; }
     const CCaptionTable& Captions() const { return m_captions; }
 
-    /// Whether the configuration differs from the file. What stands in the pages counts from OK on.
+    /// Whether the configuration differs from the file. Entries in the pages count only after OK.
     bool IsModified() const;
     /// Writes server.xml; false after a message. A file that could not be read is kept under another name.
     bool Save();
-    /// Makes the folder when it is missing.
+    /// The path of server.xml. Makes its folder when it is missing.
     static QString GetConfigurationFilePath();
 
     /// Starts the server, or starts it again, with the configuration as it is now; saves that first.
     void RequestServerStart();
     /// True when the server does not run any more.
     bool RequestServerStop();
-    /// 0 application, 1 service; at once, and saved whatever becomes of the window. True when it is so now.
+    /// Makes the server an application (0) or a service (1), at once, even if the window is then closed with
+    /// Cancel. True when that is its mode now.
     bool RequestModeSwitch(int mode);
 
     void UpdateLanguage() override;

@@ -18,7 +18,7 @@ public:
     /// "???" for an unknown number.
     QString GetCaption(int id) const;
     bool HasCaption(int id) const { return m_captions.contains(id); }
-    /// Writes line breaks for their marks.
+    /// Replaces the marks for line breaks in the text.
     void SetCaption(int id, QString text);
 
 private:

@@ -4,8 +4,8 @@
 #include <QLineEdit>
 #include <QSpinBox>
 
-// Fields that Steward's pages and dialogs share. The wheel turns a page, and never a number or list under the
-// mouse that nobody has clicked.
+// Fields that Steward's pages and dialogs share. The wheel scrolls the page, and never changes a number or
+// list under the mouse that nobody has clicked.
 
 class CNumberEdit : public QSpinBox {
     Q_OBJECT

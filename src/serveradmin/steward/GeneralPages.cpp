@@ -194,7 +194,7 @@ void CAdminPageServerControl::SetCaptions() {
     for (size_t mode = 0; mode < m_modes.size(); ++mode) m_modes[mode]->setText(Caption(2301 + int(mode)));
 }
 
-// What the server says counts, not what was clicked.
+// Shows the mode that is in effect, which need not be the one that was clicked.
 void CAdminPageServerControl::UpdateControls(bool) {
     m_modes[Configuration().server.control.mode == 1 ? 1 : 0]->setChecked(true);
 }

@@ -27,8 +27,8 @@ bool hasDisplay() {
     return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY") || isSet("QT_QPA_PLATFORM");
 }
 
-/// Before there is a window. Whoever started the program from a menu sees no terminal; with arguments it was
-/// started by a program, which waits for its end.
+/// Reports a failure before there is a window. A user who has started the program from a menu sees no
+/// terminal, and gets a message. With arguments it was started by a program, which waits for its end.
 int fail(int argc, char** argv, const QString& reason) {
     fprintf(stderr, "%s\n", qPrintable(reason));
     if (argc > 1 || !hasDisplay()) return 1;

@@ -19,10 +19,9 @@ struct ServerControlRequest {
     Action action = Stop;
     int currentMode = 0;
     int newMode = 0;         ///< for SwitchMode only
-    QString otherwise = {};  ///< told with a refusal: how somebody with more rights does it
+    QString otherwise = {};  ///< shown with a failure: how an administrator can do it
 
-    /// Takes all steps, also behind one that has failed, and returns the failures. Belongs into a worker
-    /// thread.
+    /// Takes all steps, even after one has failed, and returns the failures. Call on a worker thread.
     std::vector<ServerControl::Result> CarryOut(const std::function<void(ServerControl::Caption)>& progress);
 };
 
@@ -36,7 +35,7 @@ public:
 
     void UpdateLanguage() override;
     void reject() override {}
-    /// After ShowModal.
+    /// Call after ShowModal.
     bool HasSucceeded() const { return m_failures.empty(); }
 
 protected:
@@ -49,7 +48,7 @@ private:
 
     const CCaptionTable& m_captions;
     ServerControlRequest m_request;
-    std::vector<ServerControl::Result> m_failures;  ///< the thread's until it has finished
+    std::vector<ServerControl::Result> m_failures;  ///< used only by the thread until it has finished
     std::unique_ptr<QThread> m_thread;
     QLabel* m_step;
     QProgressBar* m_progress;

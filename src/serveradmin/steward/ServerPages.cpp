@@ -134,7 +134,7 @@ QList<SettingRow> routingRows() {
 }  // namespace
 
 CAdminPageServerGeneral::CAdminPageServerGeneral(CAdminSheet* sheet) : CSettingsPage(sheet, 21, Rows(this)) {
-    // Nothing in the file stands for a folder, too: it is shown, and written only when it is changed.
+    // An empty entry in the file stands for a folder. This is shown, and written only when it is changed.
     const auto replaceEmpty = [this](const char* name, auto replacement) {
         Field& field = FieldOf(name);
         field.show = [show = field.show, replacement](const QVariant& value) {
@@ -181,7 +181,8 @@ void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
     }
 }
 
-// A database without an entry lies in the imagebox. It does not move along with that one.
+// A database without an entry is in the image box. When another image box is chosen, its present folder is
+// written, so that it stays there.
 void CAdminPageServerGeneral::OnApply() {
     if (FieldOf("imagebox").IsTouched() && Configuration().server.general.database.empty())
         FieldOf("database").shown = {};
@@ -190,7 +191,7 @@ void CAdminPageServerGeneral::OnApply() {
 
 bool CAdminPageServerGeneral::OnKillActive() {
     if (!CSettingsPage::OnKillActive() || !IsPortUsable()) return false;
-    // The server starts with no other folders.
+    // The server starts only with absolute folders.
     for (const auto& [name, text] : {std::pair("imagebox", 2112), std::pair("database", 2113)}) {
         const Field& field = FieldOf(name);
         const QString folder = field.read().toString();

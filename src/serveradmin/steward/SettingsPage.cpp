@@ -18,7 +18,7 @@ namespace {
 
 constexpr int columns = 4;
 
-/// A button that does not take the whole line stands on one height with the field beside it.
+/// Makes a button that shares its line as high as the field beside it.
 void alignWithField(QAbstractButton* button, const SettingRow& row) {
     if (row.span == columns) return;
     QLineEdit field;
@@ -75,7 +75,7 @@ CSettingsPage::CSettingsPage(CAdminSheet* sheet, int title, const QList<SettingR
     whole->addStretch(1);
 }
 
-// From left to right, and into the next line when the present one is full.
+// Places a control to the right of the last one, or in the next line when this one is full.
 void CSettingsPage::Place(QGridLayout& grid, const SettingRow& row) {
     if (m_column + row.span > columns) {
         ++m_line;
@@ -173,7 +173,7 @@ void CSettingsPage::MakeNumber(Field& field) {
     field.control = number;
     field.read = [number] { return number->value(); };
     field.show = [number, lowest, highest](const QVariant& value) {
-        // What stands in the file is shown, also where it could not be entered.
+        // A value from the file is shown even if it could not be entered.
         number->setRange(std::min(lowest, value.toInt()), std::max(highest, value.toInt()));
         number->setValue(value.toInt());
     };

@@ -41,16 +41,16 @@ struct SettingRow {
     QList<SettingChoice> choices = {};
     int highest = 0;       ///< a limit below that of the key
     int lowest = INT_MIN;  ///< below it the page cannot be left, whatever the key allows
-    /// The control on whose value it depends whether this one can be used, and that value.
+    /// The control can be used only while the one named `enabledBy` has the value `enabledWhen`.
     const char* enabledBy = nullptr;
     QVariant enabledWhen = true;
-    int missing = 0;  ///< what is said when the page is left without an entry here
+    int missing = 0;  ///< caption that is shown when the page is left without an entry here
     std::function<void(QLineEdit*)> choose = {};  ///< behind the button "..."
     const char* name = nullptr;                   ///< of the control; without one that of the attribute
 };
 
-/// A page that consists of such a table. Only what the user has changed is written back, so that a value
-/// which the page cannot show stays as it is.
+/// A page that consists of such rows. Only what the user has changed is written back, so that a value which
+/// the page cannot show stays as it is.
 class CSettingsPage : public CAdminPage {
 public:
     CSettingsPage(CAdminSheet* sheet, int title, const QList<SettingRow>& rows);

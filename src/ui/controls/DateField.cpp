@@ -32,7 +32,7 @@ void TDateField::SetDate(const QDate& date) {
 
 QString TDateField::WhatIsMissing() const {
     if (!isEnabled() || Date().isValid()) return {};
-    const QDate example(QDate::currentDate().year(), 12, 31);  // which shows what stands first
+    const QDate example(QDate::currentDate().year(), 12, 31);  // "31" shows whether the day is first
     return TNyLocalize::Localize("DateMissing", "%1: please enter a date, such as %2.")
         .arg(accessibleName().remove(':'), FormatSettings().DateToStr(example));
 }
@@ -40,7 +40,7 @@ QString TDateField::WhatIsMissing() const {
 void TDateField::Settle() {
     if (const QDate date = Date(); date.isValid()) SetDate(date);
     Mark(this, "wrong", IsWrong());
-    m_selectsAtClick = true;  // the next date
+    m_selectsAtClick = true;  // to type another date
 }
 
 void TDateField::keyPressEvent(QKeyEvent* event) {
@@ -51,7 +51,7 @@ void TDateField::keyPressEvent(QKeyEvent* event) {
 
 void TDateField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
-    // A window leads back to a date that is none: it is typed anew.
+    // A window sets the focus here when the date is wrong: it is typed anew.
     const bool isLed = event->reason() == Qt::OtherFocusReason;
     if (isLed) selectAll();
     m_selectsAtClick = isLed || event->reason() == Qt::MouseFocusReason;

@@ -13,9 +13,9 @@ public:
     QDate Date() const;  ///< invalid for an empty text, and for one that is no date
     void SetDate(const QDate& date);
     bool IsWrong() const { return !text().trimmed().isEmpty() && !Date().isValid(); }
-    /// Of a year with two digits the day may still come: "30" is 2030 rather than 1930. No birth is.
+    /// Lets a year typed with two digits be a coming one: "30" is 2030, not 1930. Not for dates of birth.
     void AllowComingDays() { m_allowsComing = true; }
-    /// What to tell whoever must enter a date here; empty when one is there, and for a disabled field.
+    /// The text that asks for a date; empty when the field has one, or is disabled.
     QString WhatIsMissing() const;
 
 protected:

@@ -4,6 +4,6 @@
 
 class QWidget;
 
-/// A few words that go by themselves, at the lower edge of `area` and in the middle of `beside`, which lies
-/// in it. They take neither keys nor mouse from what is below them. A newer notice takes their place.
+/// Shows a few words that disappear by themselves, at the lower edge of `area` and in the middle of `beside`,
+/// a widget in `area`. What is below them still gets keys and mouse. A newer notice replaces the one before.
 void TellQuietly(QWidget* area, const QWidget* beside, const QString& text, int milliseconds = 3000);

@@ -98,7 +98,8 @@ int TSidePanel::PlaceFoot() {
     return height() - needed;
 }
 
-// No caption lies under the next button: with little room they stand closely, with less there are none.
+// Places the buttons so that none covers a caption. With little room they are close together, with less the
+// captions are hidden.
 void TSidePanel::AlignNyButtons() {
     int whole = 0;
     for (const Item& item : std::as_const(m_items))

@@ -17,8 +17,8 @@ public:
     /// Adds an action of the command table below the others.
     QToolButton* AddButton(QAction* action);
     int ItemCount() const { return m_items.size(); }
-    /// One more at the lower end, apart from the others and no choice among them. It is there when all have
-    /// room.
+    /// Adds a button at the lower end that is not one of the choices. It is hidden when there is no room for
+    /// all.
     QToolButton* AddFoot(QAction* action);
 
     /// The place of the button chosen last.

@@ -21,7 +21,7 @@ public:
 
     void SetAllowDec(bool Value) { FAllowDec = Value; }
     void SetAllowNeg(bool Value) { FAllowNeg = Value; }
-    /// A present value outside comes into the range.
+    /// A value outside the range is moved into it.
     void SetRange(double MinValue, double MaxValue);
 
 protected:

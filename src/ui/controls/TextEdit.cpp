@@ -5,11 +5,12 @@
 
 void TTextEdit::insertFromMimeData(const QMimeData* source) {
     if (!source || !source->hasText()) return;
-    document()->setModified(false);  // as below
+    document()->setModified(false);  // begins a step of "Undo", see event()
     QPlainTextEdit::insertFromMimeData(source);
 }
 
-// What is inserted in a row is one step of "Undo" for as long as the document counts as changed.
+// Typing goes into one step of "Undo" as long as the document counts as changed: each blank begins a new
+// step.
 bool TTextEdit::event(QEvent* event) {
     QString typed;
     if (event->type() == QEvent::KeyPress) typed = static_cast<QKeyEvent*>(event)->text();

@@ -98,7 +98,7 @@ ThumbList::ThumbList(TThumbBar* bar) : QListView(bar), m_bar(bar) {
     });
 }
 
-// Only while a picture is missing.
+// Turns the rings as long as a picture is missing.
 void ThumbList::TurnRings() {
     const bool loading = std::any_of(m_model.Thumbs.begin(), m_model.Thumbs.end(),
                                      [](const TThumbImage& thumb) { return thumb.Picture.isNull(); });

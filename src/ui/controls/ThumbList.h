@@ -31,7 +31,7 @@ public:
     explicit ThumbList(TThumbBar* bar);
 
     ThumbModel* Model() { return &m_model; }
-    /// Cells are laid out anew when the bar's size or number of thumbnails has changed.
+    /// Lays the cells out anew. Call when the bar's size or its number of thumbnails has changed.
     void FitCells();
     void PictureChanged(int row);
     void SetFramed(int row);

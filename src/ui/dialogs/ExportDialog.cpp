@@ -26,7 +26,7 @@ TExportDialog& TExportDialog::GetInstance() {
 }
 
 bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
-    // Where the last one went; the program's own folder is nobody's.
+    // The folder of the picture saved last; Qt would begin in the program's own folder.
     const QString folder =
         !m_folder.isEmpty() ? m_folder : QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
     QFileDialog dialog(owner, TNyLocalize::Localize("ExportCaption", "Save image"),
@@ -37,8 +37,7 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
     dialog.setNameFilters({"JPEG (*.jpg)", "Bitmap (*.bmp)", "Tiff (*.tiff)"});
     dialog.setDefaultSuffix("jpg");
     if (!FileName.isEmpty()) dialog.selectFile(QFileInfo(FileName).fileName());
-    // A name that has an ending already keeps it otherwise, and the file would be written in the wrong
-    // format.
+    // Otherwise a name that has an ending keeps it, and the file would be written in the wrong format.
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&dialog](const QString& filter) {
         dialog.setDefaultSuffix(EndingOf(filter));
         const QFileInfo typed(dialog.selectedFiles().value(0));

@@ -12,7 +12,7 @@ public:
     /// The one instance of the program.
     static TExportDialog& GetInstance();
 
-    /// False when the user cancels. `FileName` is proposed. Whoever writes asks before a file is replaced.
+    /// False when the user cancels. `FileName` is proposed. The caller asks before a file is replaced.
     bool Execute(QWidget* owner, const QString& FileName = {});
 
     /// The chosen file. Its ending says how to write it: one of those that the dialog offers.
@@ -25,7 +25,7 @@ private:
     TExportDialog() = default;
 
     QString m_fileName;
-    QString m_folder;  ///< of the last one
+    QString m_folder;  ///< of the picture saved last
     Resolution FResolutionSelection = Visible;
     bool FShowOverlay = true;
 };

@@ -149,7 +149,7 @@ void TKeyboardForm::FillGrid() {
     ShortCutsGrid->resizeColumnsToContents();
 }
 
-// Muted, for nobody can delete them.
+// Adds the window's own keys, greyed, as nobody can delete them.
 void TKeyboardForm::AddBuiltIn() {
     for (QAbstractButton* additional : m_rgAddKeys->buttons())
         for (const QString& name : TShortCuts::FillKeyList()) {
@@ -173,7 +173,7 @@ QAction* TKeyboardForm::SelectedFunction() const {
     return item ? qobject_cast<QAction*>(item->data(Qt::UserRole).value<QObject*>()) : nullptr;
 }
 
-// A key that the window uses itself can have another meaning; but who takes it has to know.
+// Whether the key may be bound. When the window uses it itself, the user decides.
 bool TKeyboardForm::mayTake(int key) {
     const QString use = m_commands->UseOf(TShortCuts::ToSequence(key, m_rgAddKeys->checkedId()));
     if (use.isEmpty()) return true;

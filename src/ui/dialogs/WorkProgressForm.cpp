@@ -35,7 +35,7 @@ void TWorkProgressForm::SetProgress(int done, int all) {
                                       {QString::number(done), QString::number(all)}));
 }
 
-// Whoever works closes it, when the piece under way is done.
+// Only tells that the user wants to stop. The caller takes the form away when the current piece is done.
 void TWorkProgressForm::done(int) {
     if (!m_cancel->isEnabled()) return;
     m_cancel->setEnabled(false);

@@ -17,7 +17,7 @@
 
 namespace {
 
-// No atomic pointer: that of GCC 12 reads it without order against who changes it.
+// A lock in place of std::atomic<std::shared_ptr>: GCC 12 does not order its reads against changes.
 std::mutex loading;
 std::shared_ptr<const IniFile> loaded;
 
@@ -110,10 +110,10 @@ bool ReadLanguageIni(const QString& FileName) {
             QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
     if (texts) fillGaps(*texts);
     setLoaded(texts);
-    // Before the windows: it sends each of them a notice, which they may answer with Qt's texts.
+    // Before the windows get their texts: Qt notifies each of them, and some then take Qt's own texts.
     translateQt(texts ? texts->ReadString("General", "Language") : QString());
 
-    // A form may remake what it holds.
+    // A form may delete what it holds and make it anew.
     QList<QPointer<QWidget>> windows;
     for (QWidget* widget : QApplication::allWidgets())
         if (qobject_cast<TNyCustomForm*>(widget) || (widget->isWindow() && !widget->parentWidget()))

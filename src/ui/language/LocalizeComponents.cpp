@@ -83,13 +83,13 @@ std::optional<QString> captionOf(QWidget* widget) {
     return {};
 }
 
-// Without a field to go to, a label shows the mark of the access key.
+// Without "&" for a label that has no field: it would be shown there.
 QString fitting(QWidget* widget, const QString& text) {
     auto* label = qobject_cast<QLabel*>(widget);
     return label && !label->buddy() ? QString(text).remove('&') : text;
 }
 
-// A field's caption is its name for screen readers, too.
+// Whether a label names the field, for screen readers, too.
 bool hasCaption(const QWidget* field) {
     const auto labels = field->parentWidget()
                             ? field->parentWidget()->findChildren<QLabel*>(Qt::FindDirectChildrenOnly)
@@ -131,7 +131,7 @@ void localizeItems(QObject* list, const Section& section, int count, Get get, Se
     }
 }
 
-// Of a control that shows neither caption nor hint.
+// Translates the screen reader's name of a control that shows neither caption nor hint.
 void localizeName(QWidget* widget, const Section& section) {
     const QString present = widget->accessibleName();
     const bool isOfQt = qobject_cast<QTabBar*>(widget->parentWidget());
@@ -213,7 +213,7 @@ void localizeTree(QObject* parent, const Section& section) {
         if (isTranslated(widget)) {
             if (!(tool && tool->defaultAction())) localizeWidget(widget, section);
         } else if (holdsData(widget)) {
-            localizeName(widget, section);  // what it shows is data, but not how it is called
+            localizeName(widget, section);  // it shows data, but its name is a text
         }
         localizeTree(widget, section);
     }
