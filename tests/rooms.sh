@@ -1,11 +1,11 @@
 #!/usr/bin/env bash
-# Each foreign library is known to few rooms only. The include paths keep the suite's own rooms apart; libraries in
-# /usr/include are seen by everybody, so this compares the include lines with the rooms that may have them.
+# Only a few rooms may use each foreign library. The include paths keep the suite's own rooms apart, but every room sees
+# the libraries in /usr/include. So this compares the include lines with the rooms that may have them.
 set -u
 cd "$(dirname "$(readlink -f "$0")")/../src"
 
 failed=0
-# only PATTERN ROOM...: prints every include line that matches outside of the rooms named.
+# only PATTERN ROOM...: prints every include line outside of these rooms that matches.
 only() {
     local pattern=$1
     shift
@@ -32,7 +32,7 @@ only 'zip\.h|curl/|gmime/' exchange
 only 'QApplication|QWidget|QtWidgets|QDialog|QMenu|QAction|QPainter|QImage' \
     ui movie pdf picture imageview viewer browser 'network/forms' printing import exchange edition companions serveradmin/steward
 
-# Qt paints with its common thread pool: a window would wait for what is busy there.
+# Qt paints with its common thread pool, so other work there would make windows wait.
 found=$(grep -rnE --include='*.h' --include='*.cpp' \
     'QThreadPool::globalInstance|QtConcurrent::[a-zA-Z]+(<.*>)?\((\[|[a-zA-Z.]+, \[|$)' .)
 if [ -n "$found" ]; then
@@ -40,7 +40,7 @@ if [ -n "$found" ]; then
     failed=1
 fi
 
-# It survives what QPlainTextEdit does not.
+# Pasting something without text ends the program in a QPlainTextEdit, but not in a TTextEdit.
 found=$(grep -rnE --include='*.h' --include='*.cpp' 'QPlainTextEdit' . | grep -v '^./ui/')
 if [ -n "$found" ]; then
     printf 'The text field of all windows is TTextEdit:\n%s\n' "$found"

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# windows.sh GALLERY: opens every window that the gallery shows. None may end the program, also when its lists are asked
-# for the data of no row; and their English texts stand in resources/Lang/English, or other languages read them in English.
+# windows.sh GALLERY: opens every window of the gallery. None may end the program, even when its lists are asked for the
+# data of no row. All English texts must be in resources/Lang/English, or other languages show them in English.
 set -u
 lang=$(dirname "$(readlink -f "$0")")/../resources/Lang/English
 folder=$(mktemp -d)

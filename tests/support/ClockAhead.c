@@ -1,5 +1,5 @@
-/* In front of a program's libraries: its clock for durations is ahead by a day for each byte of the file that
-   the environment variable DAYS_AHEAD names. */
+/* Loaded before a program's other libraries, this one sets the clock for durations ahead: by a day for each
+   byte of the file that the environment variable DAYS_AHEAD names. */
 #define _GNU_SOURCE
 #include <stdlib.h>
 #include <sys/stat.h>

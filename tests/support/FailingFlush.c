@@ -1,5 +1,5 @@
-/* In front of a program's libraries: flushing fails for every file and folder whose path ends as the
-   environment variable FLUSH_FAILS says. */
+/* Loaded before a program's other libraries, this one makes flushing fail for every file and folder whose path
+   ends with the text of the environment variable FLUSH_FAILS. */
 #define _GNU_SOURCE
 #include <errno.h>
 #include <stdio.h>
