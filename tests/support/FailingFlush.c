@@ -1,5 +1,5 @@
-/* Loaded before a program's other libraries, this one makes flushing fail for every file and folder whose path
-   ends with the text of the environment variable FLUSH_FAILS. */
+/* Loaded before a program's other libraries, this one makes flushing fail for every file and folder whose
+   path ends with the text of the environment variable FLUSH_FAILS. */
 #define _GNU_SOURCE
 #include <errno.h>
 #include <stdio.h>
