@@ -684,8 +684,8 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     ASSERT_EQ(Shown(), QStringList({"B", "A", "C"}));
     const QList<TdView*> views = Parts().views.VisibleViews();
     EXPECT_TRUE(Until([&] { return views[1]->LoadedImageNumber() == 6; })) << views[1]->LoadedImageNumber();
-    EXPECT_TRUE(views[0]->Synchronize() && views[1]->Synchronize());
-    EXPECT_FALSE(views[2]->Synchronize()) << "another space";
+    for (const TdView* view : views) EXPECT_TRUE(view->Synchronize());
+    EXPECT_EQ(views[2]->LoadedImageNumber(), 0) << "another body";
 
     QFile::remove(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
     Parts().display.ShowStudy(1);
@@ -697,30 +697,33 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
 
 TEST_F(Hanging, SyncStaysOnLikeTheOtherModes) {
     Settings().AutoTileViews = true;
-    Phantom dense(Phantom::CT), sparse(Phantom::CT);
+    Phantom scout(Phantom::CT), dense(Phantom::CT), sparse(Phantom::CT);
+    scout.rowDirection = {0, 1, 0};
+    scout.columnDirection = {0, 0, -1};
     dense.slices = 20;
     dense.sliceDistance = 2;
-    dense.seriesNumber = 2;
+    dense.seriesNumber = 3;
     sparse.origin[2] += 12;
-    sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
-    sparse.studyUid = dense.studyUid;
-    Import(sparse);
-    Import(dense);
+    sparse.seriesNumber = 2;
+    scout.frameOfReferenceUid = sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
+    scout.studyUid = sparse.studyUid = dense.studyUid;
+    for (const Phantom* series : {&scout, &dense, &sparse}) Import(*series);
     Open({Study("First^Patient", {"A", "B"}), Row(dense.studyUid)});
     form->Commands()->Find("SynchBtn")->trigger();
     const auto views = [this] { return Parts().views.VisibleViews(); };
-    const auto areCoupled = [&] {
-        return views().size() == 2 && views()[0]->Synchronize() && views()[1]->Synchronize();
+    const auto coupled = [&] {
+        const QList<TdView*> all = views();
+        return std::count_if(all.begin(), all.end(), std::mem_fn(&TdView::Synchronize));
     };
     Parts().display.ShowStudy(1);
-    EXPECT_TRUE(Until([&] { return areCoupled() && Painted(); }));
-    EXPECT_TRUE(Until([&] { return views()[0]->LoadedImageNumber() + views()[1]->LoadedImageNumber() == 6; }))
-        << "at one level";
+    EXPECT_TRUE(Until([&] { return coupled() == 3 && Painted(); }));
+    EXPECT_TRUE(Until([&] { return views()[2]->LoadedImageNumber() == 6; })) << "at one level";
+    EXPECT_EQ(coupled(), 3) << "also one that lies otherwise";
     Parts().display.ShowStudy(0);
-    EXPECT_TRUE(areCoupled()) << "also in a study that comes back";
+    EXPECT_EQ(coupled(), 2) << "also in a study that comes back";
     MakeWindow();
     Open({Row(dense.studyUid)});
-    EXPECT_TRUE(Until(areCoupled)) << "also after a restart";
+    EXPECT_TRUE(Until([&] { return coupled() == 3; })) << "also after a restart";
 }
 
 TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {

@@ -44,30 +44,34 @@ void SliceSync::CoupleAll() {
 void SliceSync::CoupleAtOneLevel() {
     constexpr int attempts = 500;
     CoupleAll();
-    for (TdView* view : m_views.VisibleViews())
-        if (!view->Filename().isEmpty()) return goToLevelOf(view, attempts);
+    goToOneLevel(attempts);
 }
 
-void SliceSync::goToLevelOf(TdView* leading, int attempts) {
+void SliceSync::goToOneLevel(int attempts) {
     constexpr int pause = 20;  // ms
     const QList<TdView*> views = m_views.VisibleViews();
     const auto isComing = [](const TdView* view) {
         return view->Synchronize() && (!view->HasImage() || view->IsLoading());
     };
     if (attempts > 0 && std::any_of(views.begin(), views.end(), isComing))
-        return QTimer::singleShot(pause, this, [this, leading, attempts] {
-            if (leading->Synchronize()) goToLevelOf(leading, attempts - 1);
-        });
-    const auto planes = m_studies.Planes(m_placement.PlaceOf(leading));
-    const LeadingSlice level = withMiddle(planeAt(*planes, leading->LoadedImageNumber()), *leading);
+        return QTimer::singleShot(pause, this, [this, attempts] { goToOneLevel(attempts - 1); });
+    const auto planeOf = [this](const TdView* view) {
+        return planeAt(*m_studies.Planes(m_placement.PlaceOf(view)), view->LoadedImageNumber());
+    };
+    QList<const TdView*> leading;
     for (TdView* view : views) {
-        if (view == leading || !view->Synchronize()) continue;
-        const auto own = m_studies.Planes(m_placement.PlaceOf(view));
-        const bool isInSpace = level.plane.valid && !leading->DicomData().FrameOfRefUID.isEmpty() &&
-                               view->DicomData().FrameOfRefUID == leading->DicomData().FrameOfRefUID;
-        if (!isInSpace || !AreComparable(level.plane, planeAt(*own, view->LoadedImageNumber())))
-            view->SetSynchronize(false);
-        else if (const auto nearest = SliceNearestTo(level.middle, *own))
+        const QString space = view->DicomData().FrameOfRefUID;
+        const FramePlane plane = planeOf(view);
+        if (!view->Synchronize() || space.isEmpty() || !plane.valid) continue;
+        const auto first = std::find_if(leading.cbegin(), leading.cend(), [&](const TdView* one) {
+            return one->DicomData().FrameOfRefUID == space && AreComparable(planeOf(one), plane);
+        });
+        if (first == leading.cend()) {
+            leading << view;
+            continue;
+        }
+        const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+        if (const auto nearest = SliceNearestTo(withMiddle(planeOf(*first), **first).middle, *planes))
             m_placement.ShowSeriesImage(view, nearest->index);
     }
     UpdateSyncFrameDistances();

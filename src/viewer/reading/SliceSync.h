@@ -24,8 +24,8 @@ public:
 
     /// Couples all views that stand on the screen with an image.
     void CoupleAll();
-    /// When nobody has brought the views to one level: those that show the same space as the first one go to
-    /// its level, as soon as their pictures are there, and are coupled. The others are left alone.
+    /// The same when nobody has brought the views to one level: those that lie alike in one body go to the
+    /// level of the first one, as soon as their pictures are there.
     void CoupleAtOneLevel();
     void ReleaseAll();
     /// Ctrl and a click: takes the view out, or couples it with the active one.
@@ -34,7 +34,7 @@ public:
     void UpdateSyncFrameDistances();
 
 private:
-    void goToLevelOf(TdView* leading, int attempts);
+    void goToOneLevel(int attempts);
     void takePlace(TdView* view, int image);
     void keepPlaces();
     void follow(TdView* moved);
