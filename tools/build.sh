@@ -33,7 +33,7 @@ missing_packages() {
 install_packages() {
     local as_root=() install=(apt-get install --yes --no-install-recommends -o DPkg::Lock::Timeout=600)
     if [ "$(id -u)" -ne 0 ]; then
-        as_root=(sudo --prompt="$# packages have to be installed. Password of %p: ")
+        as_root=(sudo --prompt="Packages have to be installed ($#). Password of %p: ")
         command -v sudo >/dev/null && "${as_root[@]}" --validate ||
             fail "Packages are missing. An administrator installs them with this command, then start again:" \
                 "apt-get install --no-install-recommends $*"
@@ -66,7 +66,7 @@ if [ ${#missing[@]} -gt 0 ]; then
 fi
 
 # The build folder of a copy or of a moved folder still names the former place.
-if [ ! -f build/release/build.ninja ] || ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/release/CMakeCache.txt; then
+if [ ! -f build/release/build.ninja ] || ! grep -sqxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/release/CMakeCache.txt; then
     [ "$(free_megabytes build)" -ge "$free_for_build" ] ||
         fail "The build needs $free_for_build MB; $PWD has $(free_megabytes build) MB."
     cmake --fresh --preset release >>"$log" 2>&1 || fail "$(tail -n 20 "$log")" "The build could not be configured."
