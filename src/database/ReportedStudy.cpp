@@ -28,9 +28,10 @@ QString ReportedStudy::Archive(const QString& studyUid) {
 }
 
 QString ReportedStudy::Receiver(const TStudyInfo& study) {
-    const bool isAnonymous = ask<bool>(
-        [&](TSQLiteConnection&) { return CorrectionNotes::Here().IsAnonymous(study.StudyInstanceUID); });
-    if (isAnonymous) return {};
+    // False also when nobody can tell: an archive that knows the patient must not get an anonymous study's.
+    const bool mayLeave = ask<bool>(
+        [&](TSQLiteConnection&) { return !CorrectionNotes::Here().IsAnonymous(study.StudyInstanceUID); });
+    if (!mayLeave) return {};
     const bool isOfArchive = !study.Server.isEmpty() && study.Server != "Filesystem";
     return isOfArchive ? study.Server : Archive(study.StudyInstanceUID);
 }

@@ -105,7 +105,7 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
 }
 
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
-    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', ?)");
+    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', 'localtime', ?)");
     query << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }

@@ -34,7 +34,7 @@ void CreatedObjects::Send() {
 }
 
 void CreatedObjects::CheckAddedFiles() {
-    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert) return;
+    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert) return m_files.clear();
     m_files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
     if (m_files.isEmpty()) return;
     const QString question = TNyLocalize::Localize(

@@ -507,6 +507,12 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
     form->CheckAddedFiles();
     EXPECT_EQ(answers.Asked().size(), 3);
+
+    Settings().NoUserCreatedObjectsAlert = true;
+    form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
+    form->CheckAddedFiles();
+    EXPECT_EQ(answers.Asked().size(), 3);
+    EXPECT_TRUE(Parts().created.Files().isEmpty()) << "the next patient's objects would take it along";
 }
 
 TEST_F(Viewer, EveryCommandRuns) {
