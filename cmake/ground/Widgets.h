@@ -1,8 +1,6 @@
 // Compiled once for all rooms that have windows. Sources include what they use all the same.
 #pragma once
 #ifdef __cplusplus
-#include "Core.h"
-
 #include <QAction>
 #include <QApplication>
 #include <QBoxLayout>
@@ -25,4 +23,6 @@
 #include <QTableView>
 #include <QToolButton>
 #include <QWidget>
+
+#include "Core.h"
 #endif

@@ -21,10 +21,9 @@ public:
     /// The one that the user has chosen last.
     void ShowChosenPage() { ShowPage(m_chosen); }
     FolderPage* Folders() const { return m_folders; }
-    /// Without a study database the page says why; an empty text makes it usable again.
+    /// Disables the page Database, whose tool tip shows the reason. An empty text enables it again.
     void SetDatabaseProblem(const QString& reason);
-    /// The page Email, which is hidden before. It shows nothing itself: whoever chooses it stays on the page
-    /// before.
+    /// Shows the tab Email. It has no page: a click on it emits MailChosen, and the page before stays.
     void AllowMail();
 
     /// The archives of the settings; those that were ticked stay so.
@@ -44,7 +43,7 @@ private:
 
     QListWidget* CheckListBox1;  ///< archives
     FolderPage* m_folders;
-    BrowserPage m_chosen = BrowserPage::Database;  ///< by the user: the next start begins there
+    BrowserPage m_chosen = BrowserPage::Database;  ///< chosen last by the user; the next start begins there
     bool m_byCode = false;
     BrowserPage m_shown = BrowserPage::Network;
 };

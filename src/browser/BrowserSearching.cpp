@@ -60,14 +60,14 @@ void TStudyBrowserForm::ShowStatus(const QString& text) {
     m_showsServerStatus = false;
 }
 
-// What was told of the list before says nothing of the next one.
+// Clears the messages about the list before, which say nothing about the next one.
 void TStudyBrowserForm::ForgetEvents() {
     m_emptyReason.clear();
     ShowStatus({});
 }
 
 void TStudyBrowserForm::ShowNothing(const QString& reason) {
-    if (m_parts.list->Count() > 0) SearchExactly(nobody);  // nor does whoever arrives now belong to the call
+    if (m_parts.list->Count() > 0) SearchExactly(nobody);  // so that no study that arrives now joins the list
     m_emptyReason = Shortened(reason);
     UpdateWelcome();
     ShowStatus(reason);
@@ -209,7 +209,7 @@ void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStrin
     for (const QString& problem : problems) reasons << LocalizedNodeReason(problem);
     m_emptyReason = text + "\n\n" + reasons.join('\n');
     ShowStatus(text);
-    // What follows the search does not wait for the user's answer.
+    // Shown later, so that what follows the search does not wait for the user's answer.
     QTimer::singleShot(0, this, [this, reasons] {
         ShowMessage(this,
                     {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
@@ -235,7 +235,7 @@ void TStudyBrowserForm::RefreshDatabaseView() {
     ListReplaced(true);
 }
 
-// False while other work goes on.
+// Empties the list and shows the page Filesystem. False while other work goes on.
 bool TStudyBrowserForm::BeginScan(const QString& folder) {
     if (ScanRuns() || !m_parts.local->MayBegin()) return false;
     m_parts.search->Cancel();
@@ -249,7 +249,7 @@ bool TStudyBrowserForm::BeginScan(const QString& folder) {
     return true;
 }
 
-// Whether there is something; nothing once the list belongs to another page.
+// Lists what a scan has found, unless another page is shown by now. True when there is something.
 bool TStudyBrowserForm::ShowFound(const TArrStudyInfo& studies, bool cancelled) {
     if (m_parts.pages->Page() != BrowserPage::Filesystem) return false;
     TArrStudyInfo rows = studies;
@@ -355,7 +355,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     if (row) m_parts.patients->AddPatientOf(*row);
 }
 
-// Devices send at once: what a study has by now is true whoever sends, and also of one late image.
+// Reports how many images the study has now, which is right whoever sends, and for a late image, too.
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid) {
     if (m_parts.pages->Page() == BrowserPage::Database) TellImagesHere(studyUid);
 }
@@ -371,7 +371,7 @@ void TStudyBrowserForm::TellImagesHere(const QString& studyUid) {
         {QTime::currentTime().toString("HH:mm"), ShownName(row->PatientName), QString::number(count)}));
 }
 
-// Rows of the database follow its notices.
+// Rows of the page Database are not touched here, since StudiesChanged keeps them up to date.
 void TStudyBrowserForm::UpdateLocalFlagOnStudyList() {
     if (m_parts.pages->Page() == BrowserPage::Database) return;
     m_parts.list->ChangeStudies([](TStudyInfo& study) { Archive::Instance().ApplyFlags(study); });

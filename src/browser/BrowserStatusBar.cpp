@@ -127,7 +127,7 @@ void BrowserStatusBar::ShowJobs() {
     m_gauge->setVisible(retrieve != nullptr);
     if (!retrieve) return m_jobTimer->stop();
     const int done = retrieve->JobsDone(), all = retrieve->JobCount();
-    m_retrieve->setVisible(all > 0);  // it still asks the archive
+    m_retrieve->setVisible(all > 0);  // 0 while it still asks the archive
     m_retrieve->setText(
         statusText("StatusRetrieving", "Retrieving %d of %d", {QString::number(done), QString::number(all)}));
     m_gauge->setRange(0, all);

@@ -25,13 +25,13 @@ enum class BrowserMessage {
     Count
 };
 
-/// Takes them from the language file; the browser calls it whenever the language changes.
+/// Reads the texts from the language file. The browser calls it whenever the language changes.
 void LoadBrowserTexts();
 
-/// With the values put in place of "%s" and "%d".
+/// The text with the values in place of "%s" and "%d".
 QString BrowserText(BrowserMessage message, const QStringList& values = {});
 
-/// For what a study is used, as Archive::UsesOf says it.
+/// The purposes that Archive::UsesOf names, in the user's language.
 QString UsesText(const QStringList& uses);
 
 /// The texts of the list "Localize".

@@ -58,8 +58,8 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Findings go to the archive that a study is from, but not to an anonymous copy of it. An archive that has
-// corrected a name in its list alone sends the former one.
+// Remembers from which archive the studies are, as their findings go there. Only archives with an anonymous
+// copy are left out: others, too, can name the patient otherwise in their list than in the images.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())
@@ -126,7 +126,7 @@ void JobEnds::ReportMissing(const TDCMNetThrdClass& job) {
         Warn(BrowserText(BrowserMessage::NotRetrieved), failures.isEmpty() ? absent.join('\n') : failures);
 }
 
-// Several are chosen at once: when the last one has ended, one message names all that failed.
+// Several priors are fetched at once. When the last one has ended, one message names all that failed.
 void JobEnds::ReportPriors() {
     const TDcmNetThreadHandler& jobs = TDcmNetThreadHandler::Instance();
     for (int i = 0; i < jobs.Count(); ++i)
@@ -159,7 +159,7 @@ void JobEnds::Warn(const QString& text, const QString& details) {
     QDialog* message = MakeMessageDialog(
         above, {.text = text, .details = details, .type = QMessageBox::Warning, .topMost = topMost});
     message->setAttribute(Qt::WA_DeleteOnClose);
-    message->setAttribute(Qt::WA_ShowWithoutActivating);  // words may be on their way into a text
+    message->setAttribute(Qt::WA_ShowWithoutActivating);  // the user may be typing
     message->setModal(false);
     message->show();
 }

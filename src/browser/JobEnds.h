@@ -6,8 +6,8 @@
 #include "browser/BrowserParts.h"
 #include "network/DcmNetThreadHandler.h"
 
-/// What follows the end of a network job: the database's cache, the viewer and what waits for the studies
-/// hear of it, and the user learns of failures. Messages do not wait for an answer.
+/// Carries out what follows the end of a network job: updates the database's cache and the viewer, goes on
+/// with what has waited for the studies, and reports failures. Messages do not wait for an answer.
 class JobEnds : public QObject {
     Q_OBJECT
 public:

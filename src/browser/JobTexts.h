@@ -4,7 +4,7 @@
 
 class TDCMNetThrdClass;
 
-/// What people read about a network job, in the job list and in messages.
+/// Texts about network jobs for the job list and for messages.
 
 /// "Lindqvist, Maren", or "Lindqvist, Maren (+2)" when there are others. Empty for files that the database
 /// does not know.
@@ -13,7 +13,7 @@ QString JobPatients(const TDCMNetThrdClass& job);
 QString JobNode(const TDCMNetThrdClass& job);
 /// "47 of 97"; empty while nobody knows how many there are.
 QString ImagesText(int answered, int expected);
-/// What failed, and where and why; a few of many.
+/// What failed, where and why; only the first of many failures.
 QString FailuresOf(const TDCMNetThrdClass& job);
 /// Why the first thing failed, without the node.
 QString FirstReasonOf(const TDCMNetThrdClass& job);

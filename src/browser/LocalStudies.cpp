@@ -42,8 +42,8 @@ bool justRetrieve() {
     return info().GetLocalSettings()->RetrievalOption == roJustRetrieve;
 }
 
-// With the first image of each series and the presentation states a study can be laid out: they are taken
-// first. Returns their number.
+// Puts the first image of each series and the presentation states first, since a study can be laid out with
+// them. Returns their number.
 int putAhead(const TArrStudyInfo& studies, QStringList& files) {
     QSet<QString> ahead;
     const auto isBefore = [](const TImageInfo& a, const TImageInfo& b) {
@@ -85,7 +85,7 @@ QString whose(const TStudyInfo& study) {
     return parts.join(", ");
 }
 
-// As people tell them apart.
+// The study, and the patient whose images are stored here, in two lines for a message.
 QStringList whoseHere(const TStudyInfo& study, const TStudyInfo& stored) {
     const QString patient = whose(study), description = ShownText(study.StudyDescription);
     return {patient.isEmpty() ? description : patient + ": " + description,
@@ -108,7 +108,7 @@ QMap<QString, int> imagesAfter(const TStudyInfo& study) {
     return images;
 }
 
-// Those of the archives themselves, and local ones with the archive that they came from.
+// The studies as rows of archives. Local ones get the archive that they came from.
 TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     TArrStudyInfo rows;
     for (const TStudyInfo& study : studies) {
@@ -120,7 +120,7 @@ TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     return rows;
 }
 
-// Studies of archives that have to be fetched, whatever the archive says.
+// Studies of archives that are not here, or are always fetched anew.
 TArrStudyInfo notHere(TArrStudyInfo studies) {
     studies.removeIf([](const TStudyInfo& study) {
         return study.ServerIP.isEmpty() || (study.Local && !info().GetCustomSettings()->AlwaysReload);
@@ -139,7 +139,7 @@ void LocalStudies::RetrieveEnded(const TDCMNetThrdClass& job) {
     if (const auto next = m_afterRetrieve.take(job.Id())) next(job);
 }
 
-// ---------------------------------------------------------------------------------- whose an archive's are
+// -------------------------------------------------------------------------------------- patients in archives
 
 // An archive's study, and the patient of its images here.
 struct LocalStudies::Renaming {
@@ -254,7 +254,7 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
     MayFetch(studies, For::Leaving, [=, this] { FetchAll(studies, fetched); });
 }
 
-// What is asked meanwhile waits: one question over the other is answered without being read.
+// Runs steps one after the other, so that no question covers another one.
 void LocalStudies::InTurn(const std::function<void()>& step) {
     m_steps << step;
     if (m_steps.size() > 1) return;
@@ -302,8 +302,8 @@ bool LocalStudies::MayBegin() const {
     return false;
 }
 
-// An anonymised copy bears the UIDs of its original: who only looks at it must not lose whose that is.
-// Returns the studies that the user gives to another patient; what he does not leaves the list.
+// Asks before a copy that has the UIDs of its original, such as an anonymised one, changes whose the stored
+// images are. Returns the studies for which the user agrees; the others are removed from the list.
 QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies, For purpose) const {
     const CorrectionNotes notes = CorrectionNotes::Here();
     const PatientMatch limit = purpose == For::Leaving ? PatientMatch::LeftOut : PatientMatch::Corrected;
@@ -410,7 +410,7 @@ bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
                          .type = QMessageBox::Warning});
         }
         TArrStudyInfo local = Rows(studies);
-        // What was refused can be another form of a stored image: then none is missing here.
+        // Files were refused. Perhaps no image is missing: such a file can be another form of a stored one.
         for (TStudyInfo& study : local) study.Partial = study.Partial || !failed.isEmpty();
         then(local);
     };
@@ -433,7 +433,7 @@ void LocalStudies::TakenOver(const TArrStudyInfo& studies, bool inPart) {
     }
 }
 
-// Opens nothing and holds up nobody: what has come joins the studies that are shown.
+// Fetches in the background what archives have more of local studies. It joins the studies that are shown.
 void LocalStudies::FetchRest(const TArrStudyInfo& studies) {
     TArrStudyInfo rows = asArchivesKnow(studies);
     rows.removeIf([this](const TStudyInfo& row) {
@@ -462,7 +462,7 @@ void LocalStudies::FetchAll(const TArrStudyInfo& studies,
         if (m_questions.children().isEmpty()) m_parts.progress->EndBeside();
         for (const QString& archive : missing.givenUp) m_silent[archive] = QDeadlineTimer(lately);
         QStringList problems;
-        if (!MissingImages::describe(studies).isEmpty())  // of a complete study nothing is missed
+        if (!MissingImages::describe(studies).isEmpty())  // a complete study misses nothing
             for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
         const TArrStudyInfo rows = notHere(studies) + missing.rows;
         if (rows.isEmpty()) return then(problems);
@@ -488,7 +488,7 @@ void LocalStudies::FetchAll(const TArrStudyInfo& studies,
     });
 }
 
-// Without it they cannot come.
+// Calls `then` when nothing is absent or the storage server runs, which receives images. Else tells the user.
 void LocalStudies::WithServer(const TArrStudyInfo& absent, const std::function<void()>& then) {
     if (absent.isEmpty()) return then();
     m_parts.server->Ensure([this, then](bool running) {

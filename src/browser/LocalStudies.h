@@ -23,51 +23,51 @@ public:
         Leaving   ///< this computer, on a disc or by mail for instance
     };
 
-    /// Comes before archives' studies are fetched or handed on; MakeLocal and MakeWhole see to it themselves.
-    /// An archive's study can be another patient's than the images that are stored here: its copy without
-    /// names, or an emergency patient who has got a name there. `then` follows when nothing is against it,
-    /// perhaps after the stored images were renamed; otherwise the user knows why.
+    /// Call before archives' studies are fetched or handed on; MakeLocal and MakeWhole do so themselves. The
+    /// archive can name another patient than the images stored here: one of the two is a copy without names,
+    /// or an emergency patient has got a name. `then` is called when nothing is against it, perhaps after the
+    /// stored images were renamed; otherwise the user is told why.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
     /// Gives stored studies to the patients that these rows of archives name. False when they stay as they
-    /// are; the user knows why. The program hands it over.
+    /// are; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
 
     /// Brings the studies into the local database and hands their rows there to `then`. The user is told
     /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, const Then& then);
-    /// The same for studies that leave this computer or are corrected: what their archives have more of them
-    /// comes first, and when images are known to be missing in the end the user is asked.
+    /// The same for studies that leave this computer or are corrected. Images that only their archives have
+    /// are fetched first, and when some are still known to be missing the user is asked.
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
     /// something to see of every study. Asks before stored images become another patient's; studies for which
-    /// the answer is no stay where they are. What leaves is left out when the stored images, which would
-    /// leave in its place, tell more of the patient. False when nothing begins; the user knows why.
+    /// the answer is no are not taken over. Studies that are to leave this computer are left out when the
+    /// stored images, which would leave in their place, say more about the patient. False when nothing
+    /// begins; the user is told why.
     bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {},
                   For purpose = For::Keeping);
     /// MakeLocal for archives' studies that MayFetch has let pass.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
-    /// Fetches all that archives have of such studies. `then` hears why something is missing, after all has
-    /// been tried; nothing when a complete study's archive does not answer. A retrieve that is stopped calls
-    /// nobody.
+    /// Fetches all that archives have of these studies, then calls `then` with the reasons why images are
+    /// missing. A silent archive of a complete study is none. After a stopped retrieve `then` is not called.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
-    /// The same beside the work, which `begun` goes on with: what comes joins the studies that are shown.
-    /// Without the storage server nothing begins when a study is not here; the user is told. `joined`: the
-    /// images have turned out to be here, in other studies.
+    /// The same in the background: what comes joins the studies that are shown. `begun` is called at once,
+    /// but not when a study is not here and the storage server does not run; then the user is told. `joined`
+    /// is called when images have turned out to be here, in other studies.
     void FetchBeside(const TArrStudyInfo& studies, const std::function<void()>& begun = {},
                      const std::function<void()>& joined = {});
     /// The studies as the local database knows them; of partly ticked ones the same series. What was merged
     /// or renumbered here is found by its series.
     TArrStudyInfo Rows(const TArrStudyInfo& studies);
 
-    /// A retrieve has ended and the database's cache knows its studies: what waits for it goes on.
+    /// Goes on with what has waited for a retrieve. Call when the database's cache knows its studies.
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
-    /// Files of the page that is shown go through the database.
+    /// Whether files of the page that is shown go through the database.
     bool TakesFilesOver() const;
     /// False, and the user is told, while other work has the progress panel.
     bool MayBegin() const;
-    /// A retrieve has the panel. It can leave it to other work, and goes on behind that.
+    /// Whether a retrieve has the progress panel. It can leave the panel to other work and goes on.
     bool HasPanel() const { return m_panelJob != 0; }
     void LeavePanel() { ReleasePanel(m_panelJob); }
 
@@ -98,6 +98,6 @@ private:
     /// study leaves.
     QHash<QString, QDeadlineTimer> m_silent;
     QHash<QString, QString> m_joined;      ///< see TDCMNetThrdClass::Joined
-    QObject m_questions;                   ///< to archives, before studies leave: its children
+    QObject m_questions;                   ///< owner of the questions to archives before studies leave
     QList<std::function<void()>> m_steps;  ///< the first one runs
 };

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int lookEveryMs = 50;
 
-// None in tests of the browser alone.
+// There is no viewer in tests of the browser alone.
 bool isHeld(const TViewerForm* viewer) {
     return viewer && viewer->HoldsStudies();
 }
@@ -25,7 +25,7 @@ QString reasonOf(const OpeningQueue::Opening& opening) {
                          : QString();
 }
 
-// Where it covers nothing of the other window, if there is room.
+// The place for a window of this size beside the other one, or over its middle when there is no room.
 QPoint placeBeside(const QRect& window, const QSize& size, const QRect& screen) {
     constexpr int gap = 8, frame = 32;
     const int left = window.left(), top = window.top() + frame;
@@ -56,7 +56,7 @@ void OpeningQueue::Clear() {
     delete m_notice;
 }
 
-// The caller has its answer before the reader is asked anything.
+// Look asks the reader later, so that the caller gets its answer at once.
 bool OpeningQueue::Waits(const Opening& opening) {
     const bool isFree = !UserIsBusy() && (opening.append || !isHeld(m_parts.viewer));
     if (isFree && m_waiting.isEmpty()) return false;
@@ -66,7 +66,7 @@ bool OpeningQueue::Waits(const Opening& opening) {
     return true;
 }
 
-// One after the other: what is to be added belongs to the studies that came before it.
+// Opens what waits, one after the other: studies that are to be added belong to those that came before.
 void OpeningQueue::Look() {
     if (UserIsBusy()) return Tell();
     if (!m_waiting.first().append && isHeld(m_parts.viewer)) {
@@ -83,7 +83,7 @@ void OpeningQueue::Look() {
     m_timer.start();
 }
 
-// Once for each opening. Others may come while the reader answers.
+// Asks the reader once for each opening. Others may come while he answers.
 bool OpeningQueue::MayReplace() {
     const int before = m_cleared;
     m_isAsked = m_isTold = true;
@@ -92,7 +92,7 @@ bool OpeningQueue::MayReplace() {
     return may && before == m_cleared;
 }
 
-// The keys still go to the window below: whoever types there is not interrupted.
+// Shows a notice that does not take the focus, so that nobody who types is interrupted.
 void OpeningQueue::Tell() {
     if (m_isTold || m_waiting.isEmpty()) return;
     QWidget* front = QApplication::activeModalWidget();

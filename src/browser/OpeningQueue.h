@@ -10,9 +10,8 @@
 
 class QDialog;
 
-/// Studies come to the screen only when that takes nothing out of the reader's hands: no window asks, no menu
-/// is open, no mouse button is down, and no report is being written that he wants to finish. What comes at
-/// another moment waits here.
+/// Keeps studies back that would come to the screen while the reader is busy: while a window asks, a menu is
+/// open, a mouse button is down, or he is writing a report that he wants to finish.
 class OpeningQueue : public QObject {
 public:
     explicit OpeningQueue(const BrowserParts& parts, QObject* parent = nullptr);
@@ -20,14 +19,14 @@ public:
 
     struct Opening {
         bool append = false;
-        std::function<QString()> asked;  ///< whose images another program wants: the window in front says so
+        std::function<QString()> asked;  ///< for a notice: whose images another program wants
         std::function<void()> open;      ///< asks Waits again
     };
-    /// True when the moment is bad: `open` is called at a better one, unless Clear comes before. The reader
-    /// is asked about a report that he is writing, and keeps the studies until it is closed when he says no.
-    /// While he types he is only told.
+    /// True when the reader is busy: `open` is called later, unless Clear comes before. A reader who is
+    /// writing a report is asked whether the studies may go; when he says no, they stay until it is closed.
+    /// While he types he only gets a notice.
     bool Waits(const Opening& opening);
-    /// Something else takes the place of the studies: nothing that waits is wanted any more.
+    /// Drops all that waits. Call when something else takes the place of the studies.
     void Clear();
 
 private:

@@ -51,10 +51,10 @@ TNyInfo* info() {
     return TConfig::GetInstance()->GetInfo();
 }
 
-// As in the server.
+// The server reads the same variable.
 const char* const toolkitLogVariable = "TESSARO_DCMTKLOG";
 
-// What the DICOM toolkit says, from whatever thread. Lines that somebody has asked for are always logged.
+// Logs what the DICOM toolkit says in any thread. Lines that somebody has asked for are always logged.
 void logToolkitLine(quint32 level, const char16_t* text) {
     constexpr quint32 debug = 10000;
     static const bool isAskedFor = qEnvironmentVariableIsSet(toolkitLogVariable);
@@ -75,8 +75,8 @@ void connectToolkitLog() {
     }
 }
 
-// Other programs of the suite and this one's own work lie in the same folder: only what is older than this
-// start goes.
+// The folder also has files of other programs of the suite and of this one's present work, so only what is
+// older than this start is deleted.
 void deleteOlderThan(const QString& folder, const QDateTime& start) {
     QDirIterator files(folder, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
     while (files.hasNext()) {
@@ -85,7 +85,7 @@ void deleteOlderThan(const QString& folder, const QDateTime& start) {
     }
 }
 
-// For a window that has to be seen before work begins which keeps it from being painted.
+// Shows a window and waits until it is painted, before work begins that would prevent this.
 void showNow(QWidget& window) {
     constexpr int longestWait = 300;  // ms
     window.show();
@@ -108,7 +108,7 @@ qint64 ProgramStart::TakeMessage(const MailMessage& message) {
     if (!m_browser) return 0;
     if (message.number == Messages::bringToFront) {
         if (!m_browser->isVisible()) return 0;
-        // Not over the work of a reader who is busy: what is asked for comes to the front afterwards.
+        // A busy reader is not interrupted: studies that are asked for come to the front afterwards.
         if (!UserIsBusy() && !m_viewer->HoldsStudies()) m_browser->BringToFront();
         return 1;
     }
@@ -117,7 +117,7 @@ qint64 ProgramStart::TakeMessage(const MailMessage& message) {
     return 1;
 }
 
-// Right behind the lock: what other programs ask meanwhile is kept.
+// Comes right after the instance lock, so that what other programs ask meanwhile is kept.
 void ProgramStart::OpenMailboxes() {
     m_mailbox = std::make_unique<Mailbox>(
         Messages::studyBrowser, [this](const MailMessage& message) { return TakeMessage(message); });
@@ -133,7 +133,7 @@ void ProgramStart::OpenMailboxes() {
     m_ris->Open();
 }
 
-// Before the settings are read: it has to tell what is wrong with them.
+// Comes before the settings are read, so that the log can say what is wrong with them.
 void ProgramStart::StartLog() {
     TLogger* log = TLogger::getInstance();
     log->SetDailyFile(info()->LogDir(), info()->GetApplicationName());
@@ -204,8 +204,8 @@ void ProgramStart::MakeWindows() {
     });
 }
 
-// Findings and reports that are not stored lie in the user's drafts, and the next start has them: only work
-// that would be cut off is asked about. The system does not wait for ever.
+// Ends the program for the system, which does not wait for ever. Findings and reports that are not stored
+// stay in the user's drafts for the next start, so only work that would be cut off is asked about.
 void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
@@ -287,7 +287,7 @@ void ProgramStart::DeleteOldStudies() {
     if (gone.isEmpty()) return;
     const QString text = FillPlaceholders(
         TNyLocalize::Localize("ImageboxDeleted", "Deleted by age, as Steward says: %s"), {gone.join("; ")});
-    // When the server has told that it runs, nothing else follows by itself.
+    // Shown after the server's first message, which would replace it.
     QObject::connect(
         m_browser->Parts().server, &ServerWatch::Beaten, m_browser.get(),
         [browser = m_browser.get(), text] { browser->ShowStatus(text); }, Qt::SingleShotConnection);
@@ -334,11 +334,11 @@ void ProgramStart::End() {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();
-    m_ris.reset();  // images of a retrieve that is ending would be told to the browser
+    m_ris.reset();  // else it would report images of a retrieve that is ending to the browser
     m_log.reset();
     m_mailbox.reset();  // whoever calls from now on needs another viewer
     const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
-    // Whoever logs out does not wait for an answer.
+    // During a log-out nobody would answer.
     if (!isSaved && !m_isEndedBySystem)
         ShowMessage(nullptr,
                     {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),

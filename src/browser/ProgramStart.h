@@ -31,7 +31,7 @@ public:
 
     /// Settings, windows and the first list of studies. False: the program ends, the user has been told why.
     bool Begin(const QStringList& parameters);
-    /// After the last window has closed: windows, settings, jobs.
+    /// Call after the last window has closed. Ends windows and jobs, and stores the settings.
     void End();
 
 private:
@@ -55,12 +55,12 @@ private:
     std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
     std::unique_ptr<TSplashScreen> m_splash;  ///< until the browser can be used
-    std::unique_ptr<TLogForm> m_log;          ///< outlives the others: it hears of their end
+    std::unique_ptr<TLogForm> m_log;          ///< outlives the others, since they log to their end
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
     QTimer m_unanswered;  ///< since the system has asked the program to end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
-    bool m_isReading = false;  ///< the database: notices before it would be told twice
+    bool m_isReading = false;  ///< the database has been read; earlier notices are in its rows already
 };

@@ -15,22 +15,23 @@ public:
     /// Stands at the lower edge of this widget.
     explicit ProgressPanel(QWidget* area);
 
-    /// With `cancel` there is a button; it is called once, and what runs then ends by itself.
+    /// Shows the panel, with a button when there is a `cancel`. This is called once; the work then ends by
+    /// itself.
     void Begin(const QString& text, std::function<void()> cancel = {});
-    /// For work that nothing has to wait for, a search of archives: the panel does not count as active, and
-    /// other work takes it over.
+    /// Shows work that nothing has to wait for, such as a search of archives. The panel does not count as
+    /// active, and other work takes it over.
     void BeginBeside(const QString& text, std::function<void()> cancel);
     void EndBeside();
     void SetText(const QString& text);
     /// A maximum of 0: something is being done, nobody knows how much.
     void SetProgress(int position, int maximum);
-    /// The same without numbers to read: "43 %".
+    /// The same as a percentage: "43 %".
     void SetShare(int position, int maximum);
-    /// For a worker, which may call it from its own thread: shows his position by SetProgress or SetShare.
+    /// A function with which a worker shows its position from its own thread, by SetProgress or SetShare.
     std::function<void(int position)> FromWorker(void (ProgressPanel::*show)(int, int), int maximum);
     void End();
     bool IsActive() const { return m_active; }
-    /// Work that the end of the program may break off: a retrieve. Until End.
+    /// The present work, such as a retrieve, may be broken off by the end of the program.
     void AllowClosing() { m_allowsClosing = true; }
     bool AllowsClosing() const { return !m_active || m_allowsClosing; }
     void Cancel();

@@ -12,7 +12,7 @@ bool IsAboutServersState(const QStringList& notice) {
 }
 
 bool IsAboutFullDisc(const QStringList& notice) {
-    // In the words of the system, and of the database.
+    // The first text is the system's, the second the database's.
     static const QRegularExpression reason("No space left on device|disk is full");
     return notice.value(0) == "ObjectsRefused" && notice.value(3).contains(reason);
 }

@@ -9,10 +9,10 @@ bool IsAboutServersState(const QStringList& notice);
 /// Whether a notice says that the disc of the images is full: all devices are refused then.
 bool IsAboutFullDisc(const QStringList& notice);
 
-/// Whether the later notice counts what the earlier one has begun to tell.
+/// Whether the later notice is the earlier one with a new number, so that it replaces it.
 bool IsContinuedBy(const QStringList& notice, const QStringList& later);
 
-/// What the storage server tells of itself (see TServerCtrl::GetNotice) as a sentence for people.
-/// `nameOfStudy` turns a UID into what they know the study by; for the log it stays as it is.
+/// A notice of the storage server (see TServerCtrl::GetNotice) as a sentence for people. `nameOfStudy` turns
+/// a study's UID into a name that they know; in the log the UID stays.
 QString ServerNewsText(const QStringList& notice,
                        const std::function<QString(const QString& studyUid)>& nameOfStudy = {});

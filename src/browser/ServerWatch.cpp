@@ -55,7 +55,7 @@ void ServerWatch::Ensure(const std::function<void(bool)>& then) {
     TimerServerHeartbeatTimer();
 }
 
-// The stop stands in front of the beat that finds the server gone and starts it.
+// The beat after the stop finds no server and starts it.
 void ServerWatch::Restart() {
     worker().start([server = FServerCtrl] { server->Stop(nullptr, 0); });
     FServerHasStarted = false;
@@ -63,16 +63,16 @@ void ServerWatch::Restart() {
 }
 
 void ServerWatch::TimerServerHeartbeatTimer() {
-    // While Steward runs it starts and stops the server; here it is only looked at.
+    // While Steward runs, it alone starts and stops the server.
     const bool mayStart = !InstanceLock::isTaken(Messages::stewardLock);
     if (!mayStart) {
         m_isConfigured = true;
     } else {
-        // Also when that program was there between two beats only.
+        // The time of the settings shows it also when Steward ran between two beats only.
         const QDateTime now = timeOfSettings();
         const bool hasNewSettings = std::exchange(m_configured, now) != now;
         if (std::exchange(m_isConfigured, false) || hasNewSettings) {
-            FServerHasStarted = false;  // so that the port that it has now is told
+            FServerHasStarted = false;  // so that its present port is logged
             emit ConfigurationChanged();
         }
     }
@@ -127,7 +127,7 @@ void ServerWatch::Take(const Answer& answer) {
 
 void ServerWatch::TakeNews(const QList<QStringList>& notices) {
     for (const QStringList& notice : notices) {
-        // A server that does not start says so at each try, and one that has started is out of it.
+        // A server that does not start says so at each attempt. Once it runs, its old reasons do not count.
         if (IsAboutServersState(notice) && (FServerHasStarted || m_news.contains(notice))) continue;
         m_news.removeIf([&](const QStringList& former) { return IsContinuedBy(former, notice); });
         m_news << notice;

@@ -18,20 +18,20 @@ public:
 
     void Start();
     bool IsRunning() const { return FServerHasStarted; }
-    /// What the server says, for people.
+    /// The server's status as a text for people.
     QString Text() const { return m_text; }
-    /// On which it listens; its settings can name another one by now.
+    /// The port on which the server listens. Its settings can name another one by now.
     QString Port() const { return m_port; }
-    /// What it has told since the last look, a line for each. What kept it from its work goes when it runs
-    /// again.
+    /// The server's notices since the user last looked, a line for each. Those that say why it cannot work
+    /// are dropped when it runs again.
     QStringList News() const;
-    /// Somebody has looked at them: no viewer tells them again.
+    /// Call when the user has seen the news: no viewer shows them again.
     void ForgetNews();
-    /// For news of studies: the name that people know one by.
+    /// Gives the name by which people know a study, for news about it.
     std::function<QString(const QString& studyUid)> NameOfStudy;
-    /// Answers at once when the last beat found the server; otherwise makes one more.
+    /// Calls `then` at once when the last beat found the server running, else after one more beat.
     void Ensure(const std::function<void(bool running)>& then);
-    /// After a change of its configuration.
+    /// Restarts the server. Call after a change of its configuration.
     void Restart();
 
 signals:
@@ -57,7 +57,7 @@ private:
     QList<QStringList> m_news;
     QDateTime m_configured;  ///< the time of its settings
     bool m_beating = false;
-    bool m_isConfigured = false;  ///< by the server's configuration program, right now
+    bool m_isConfigured = false;  ///< Steward runs, the server's configuration program
     bool FServerHasStarted = false;
     bool FServerErrorLogged = false;
     bool FServerIgnoreError = true;  ///< the server may need one more beat to start

@@ -58,13 +58,13 @@ namespace {
 constexpr int leftWidth = 320, narrowLeftWidth = 200, searchHeight = 164, folderHeight = 300,
               previewHeight = 146;
 
-// Never as a move, whatever is proposed: the program that the files come from would delete its own.
+// Takes a drop as a copy, even when a move is proposed: its source would then delete the files.
 void takeAsCopy(QDropEvent* event) {
     event->setDropAction(Qt::CopyAction);
     event->accept();
 }
 
-// In every language and size of type.
+// Makes the tabs wide enough for their texts in every language and size of type.
 void giveTabsRoom(BrowserPages& pages) {
     constexpr int besideText = 28;
     int needed = 0;
@@ -206,7 +206,7 @@ void TStudyBrowserForm::Connect() {
         m_parts.table->setFocus();
         m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
     });
-    // What another program has asked for stands in no field but its numbers.
+    // The mask does not describe what another program has listed, so clearing it searches anew.
     connect(m_parts.mask, &SearchMask::Cleared, this, [this] {
         if (DatabaseIsActive() && m_parts.search->IsExact()) PerformSearch(false);
     });
@@ -256,12 +256,12 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.local, &LocalStudies::Told, this, &TStudyBrowserForm::ShowStatus);
     connect(m_welcome, &WelcomeNote::FolderWanted, this, &TStudyBrowserForm::OpenFolder);
     connect(StatusBar1, &BrowserStatusBar::JobsClicked, this, &TStudyBrowserForm::ShowJobs);
-    // The news stand in the log, too.
+    // The log shows the news, too, so whoever opens it has seen them.
     connect(StatusBar1, &BrowserStatusBar::LogClicked, m_parts.server, &ServerWatch::ForgetNews);
     connect(StatusBar1, &BrowserStatusBar::LogClicked, Commands()->Find("btnLog"), &QAction::trigger);
     connect(qApp, &QApplication::focusChanged, this,
             [this](QWidget*, QWidget* now) { OnActiveFormChange(now); });
-    // Whatever fills the list, its commands would act on what is about to go.
+    // While work fills the list, commands would act on rows that are about to go.
     connect(m_parts.progress, &ProgressPanel::ActiveChanged, this, [this](bool) {
         m_parts.pages->Folders()->SetScanRuns(ScanRuns());
         UpdateWelcome();
@@ -338,7 +338,7 @@ void TStudyBrowserForm::InitializeControls() {
     WatchColumns();
 }
 
-// Written when they change, and not by the program's end, which can come in other ways.
+// Stores the columns when they change, since the program may not end in the usual way.
 void TStudyBrowserForm::WatchColumns() {
     auto* changed = new QTimer(this);
     changed->setSingleShot(true);
@@ -370,7 +370,7 @@ void TStudyBrowserForm::changeEvent(QEvent* event) {
     if (event->type() == QEvent::ActivationChange && isActiveWindow()) Commands()->Refresh();
 }
 
-// Until somebody has chosen, the patients leave their room to the studies where that is scarce.
+// In a narrow window the patient list is folded, until somebody has folded or opened it himself.
 void TStudyBrowserForm::FoldByWidth() {
     constexpr int wide = 1500;
     if (!m_foldsByWidth || m_foldedWhileEmpty.contains(fpPatientList) || !isVisible()) return;
@@ -412,7 +412,7 @@ void TStudyBrowserForm::UpdateLanguage() {
                                   ? m_parts.pages->tabText(int(BrowserPage::Filesystem))
                                   : TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
-    fpPreviews->Refresh(m_parts.pages->Page());  // its hint, too
+    fpPreviews->Refresh(m_parts.pages->Page());  // its hint has a language, too
     giveTabsRoom(*m_parts.pages);
     m_parts.pages->findChild<QListWidget*>("CheckListBox2")
         ->item(0)
@@ -505,7 +505,7 @@ void TStudyBrowserForm::ServerConfigurationChanged(bool foldersChanged) {
     RefreshDatabaseView();
 }
 
-// Captions are longer in some languages, and with large type.
+// Widens the patient list to its captions, which are longer in some languages and with large type.
 void TStudyBrowserForm::GivePatientsRoom() {
     const int needed = fpPatientList->CollapsedSize() + vstPatientTable->NeededWidth();
     if (fpPatientList->LastDim() >= needed) return;
@@ -530,7 +530,7 @@ void TStudyBrowserForm::UpdateWelcome() {
     SetEmptyText(m_parts.table, first || isFilling ? QString() : EmptyListText());
 }
 
-// Before the first search or scan of a page: what to do there.
+// Says why the list is empty or, before the first search or scan of a page, what to do there.
 QString TStudyBrowserForm::EmptyListText() const {
     if (!m_emptyReason.isEmpty()) return m_emptyReason;
     if (m_nothingAsked && m_parts.pages->Page() == BrowserPage::Network)

@@ -52,13 +52,13 @@ public:
     void SetViewer(TViewerForm* viewer, IRisNotifier* ris);
     /// Opens the study database in the folders of the server settings; a problem is told to the user.
     void OpenDatabase();
-    /// The page shown last, and its first search.
+    /// Shows the page of the last time and makes its first search.
     void StartPages();
-    /// From now on the server is watched.
+    /// Begins to watch the server, and starts it when it does not run.
     void StartWatching();
-    /// When the system ends the program. A click on the window's corner asks first.
+    /// Closes the window when the system ends the program. A click on its corner asks first.
     void EndWithoutQuestions();
-    /// Something is under way that must not be interrupted.
+    /// Whether something is under way that must not be interrupted.
     bool IsWorking() const;
     /// Refuses while something IsWorking, and asks whether sending may stop.
     bool MayStopWork();
@@ -80,7 +80,8 @@ public:
     /// The same for what has come by mail. `then` is always called.
     void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then);
     void ShowStatus(const QString& text);
-    /// An empty list that says why, until something else is searched or arrives for the search before.
+    /// Empties the list and shows why, until the next search. When it is empty already, studies that arrive
+    /// for its search still join it.
     void ShowNothing(const QString& reason);
 
     // For calls of other programs
@@ -108,11 +109,11 @@ public:
     bool FocusedRowHasFile() const;
     /// The focused image, or the first one of the focused study or series. Without a file there is none.
     TImageInfo ImageToPreview() const;
-    /// For windows whose work must not be interrupted.
+    /// The program does not close while `isWorking` returns true.
     void RefuseClosingWhile(std::function<bool()> isWorking) { m_workers << std::move(isWorking); }
-    /// The welcome note gets its button.
+    /// Gives the welcome note its button, which calls `configure`.
     void AllowConfiguration(std::function<void()> configure);
-    /// The server's settings were read again. Other folders mean another study database.
+    /// Call after the server's settings were read again. Other folders mean another study database.
     void ServerConfigurationChanged(bool foldersChanged);
     bool CanDelete() const;
     bool ScanRuns() const;
@@ -214,7 +215,7 @@ private:
     WelcomeNote* m_welcome = nullptr;
     DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
-    QTimer* m_searchTimer = nullptr;   ///< a search of archives that takes longer can be cancelled
+    QTimer* m_searchTimer = nullptr;   ///< after it a search of archives can be cancelled
     QTimer* m_previewTimer = nullptr;  ///< one filling for all that happens in a moment
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
@@ -222,7 +223,7 @@ private:
     bool m_foldsByWidth = false;             ///< the patient list; nobody has folded or opened it yet
     QList<std::function<bool()>> m_workers;  ///< whether a window works
     bool m_nothingAsked = true;              ///< since the page was chosen
-    QString m_emptyReason;                   ///< of the list, unless a search has found nobody
+    QString m_emptyReason;                   ///< shown in the empty list; none: no study was found
     bool m_showsServerStatus = false;
     bool m_closed = false;
 };

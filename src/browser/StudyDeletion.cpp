@@ -42,7 +42,7 @@ StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressP
     : QObject(parent), m_table(table), m_list(list), m_progress(progress) {}
 
 bool StudyDeletion::IsPossible() const {
-    // Asked with each tick, also with a hundred thousand: what it would be is not looked for here.
+    // Asked at each tick, even among a hundred thousand studies, so nothing is looked up here.
     return m_steps.empty() &&
            (m_list->TickedCount() > 0 || m_list->PlaceOf(m_table->currentIndex()).image >= 0);
 }

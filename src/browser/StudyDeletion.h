@@ -12,16 +12,16 @@ class StudyTable;
 class StudyTableModel;
 class TNyCustomForm;
 
-/// Deletes what is ticked, or the focused image, from the local database: one question, then one study
-/// after the other while the window goes on. Studies in use are left out, also when that begins only while
-/// the question stands or others are deleted.
+/// Deletes what is ticked, or the focused image, from the local database: one question, then one study after
+/// the other while the window can be used. Studies in use are left out, also those whose use begins while the
+/// question is open or others are deleted.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    std::function<QStringList()> StudiesWithNewFindings;  ///< that no file has; empty: none
+    std::function<QStringList()> StudiesWithNewFindings;  ///< findings that no file has; may be null
     std::function<void(const QStringList& seriesUids)> DiscardFindings;
 
     bool IsPossible() const;
@@ -30,7 +30,7 @@ public:
 
 private:
     struct Step {
-        QString name;  ///< for people: whose, and what of it
+        QString name;  ///< for people: the patient, and what is deleted
         QString study;
         bool isWhole = false;  ///< else the series, or the image of the one series
         QStringList series = {};

@@ -34,7 +34,8 @@ QList<TSeriesInfo> tickedSeries(const TStudyInfo& study) {
 
 }  // namespace
 
-// What moves images, or makes them anonymous, waits for devices that still send them.
+// Whether nobody uses the studies; else the user is told who does. `moves`: images move or become anonymous,
+// so that devices must not be sending them either.
 bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bool moves,
                                const QString& ownUse) const {
     const Archive& archive = Archive::Instance();
@@ -49,7 +50,8 @@ bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bo
     return inUse.isEmpty();
 }
 
-// New UIDs would leave them no series to come back to, and a corrected name may stand in a text.
+// Asks about findings that no file has: new UIDs would part them from their series, and texts can name the
+// former patient.
 bool StudyModification::HasFindingsSettled(const TArrStudyInfo& studies) const {
     QStringList uids;
     for (const TStudyInfo& study : studies) uids << study.StudyInstanceUID;
@@ -79,7 +81,7 @@ void StudyModification::Merge() {
 }
 
 void StudyModification::AskAndMerge(const TArrStudyInfo& studies) {
-    // The halves of a study that was taken apart differ in nothing else.
+    // Time and number of images tell the halves of a divided study apart.
     const auto details = [](const TStudyInfo& study) {
         const int images = Archive::Instance().NumberOfFiles(study.StudyInstanceUID);
         QStringList parts{
@@ -124,8 +126,8 @@ bool StudyModification::RenameStored(const TArrStudyInfo& rows, bool clearsViewe
     });
 }
 
-// Nobody else corrects them while the window is filled in: it would write the former name over the new one.
-// Another program can open one of them meanwhile.
+// Marks the studies as in use while the window is filled in, since another correction meanwhile would be
+// overwritten. Another program can open one of them all the same, so MayModify looks again.
 void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies) {
     const QString use = "modified";
     std::vector<std::shared_ptr<void>> uses;
@@ -141,8 +143,8 @@ bool StudyModification::IsWorking() const {
     return m_form && m_form->IsWorking();
 }
 
-// The study that has the images now is ticked, also when the search does not find it any more. The one that
-// they have left can be another patient's.
+// Lists the corrected studies, also when the search does not find them any more, and ticks the one that has
+// the images now. The one that they have left can be another patient's.
 void StudyModification::ShowResult(const QStringList& studies) {
     m_browser->RefreshDatabaseView();
     StudyTableModel* list = m_browser->Parts().list;

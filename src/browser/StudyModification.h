@@ -9,8 +9,8 @@ class QWidget;
 class TModifyDcmForm;
 class TStudyBrowserForm;
 
-/// Corrects the ticked study, or merges two: the window, and the list afterwards. It lives as long as the
-/// browser: the images of a study can have to be fetched first.
+/// Shows the window that corrects the ticked study or merges two, and updates the list afterwards. Lives as
+/// long as the browser, since missing images may have to be fetched first.
 class StudyModification {
 public:
     explicit StudyModification(TStudyBrowserForm* browser) : m_browser(browser) {}

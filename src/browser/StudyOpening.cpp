@@ -115,7 +115,7 @@ void StudyOpening::OpenLocal(const TArrStudyInfo& studies, const Way& way) {
     m_parts.local->FetchBeside(studies);
 }
 
-// A late answer never replaces what has been opened meanwhile.
+// Opens the studies, unless something else has been opened since they were asked for.
 void StudyOpening::WhenStillWanted(const Way& way, const TArrStudyInfo& studies,
                                    const std::function<void()>& open) {
     if (way.number == FOpeningNumber) {
@@ -144,7 +144,7 @@ void StudyOpening::OpenFromFolder(const TArrStudyInfo& studies, const Way& way) 
         WhenStillWanted(way, local, [=, this] { Show(local, way); });
     };
     const bool takesOver = m_parts.local->TakesFilesOver(), wantsAll = way.inMammography || justRetrieve();
-    // Who cancels keeps what is shown.
+    // When the user cancels, the viewer keeps its studies.
     if (takesOver && !m_parts.local->TakeOver(studies, open, wantsAll ? LocalStudies::Then() : open)) return;
     if (replaces) m_parts.viewer->ClearViewer();
     if (!takesOver) m_parts.local->MakeLocal(studies, open);
@@ -164,7 +164,7 @@ void StudyOpening::FetchAndShow(const TArrStudyInfo& studies, const Way& way) {
     const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
     if (option == roShowAfterRetrieval && way.Replaces() && way.number == FOpeningNumber)
         m_parts.viewer->ClearViewer();
-    if (way.inMammography && option != roJustRetrieve)  // it wants whole studies
+    if (way.inMammography && option != roJustRetrieve)  // which needs whole studies
         return m_parts.local->FetchAll(studies, [this, studies, open](const QStringList& problems) {
             if (!problems.isEmpty())
                 ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ImagesMissing),

@@ -17,11 +17,11 @@ public:
 
     /// Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
     void ViewerButtonClick(bool append);
-    /// The same in the other one of viewer and mammography program.
+    /// The same in the program that is not the default: the mammography program or the viewer.
     void OpenWithSecViewer();
     bool HasSecondViewer() const { return m_mammography.IsConnected(); }
 
-    /// What an earlier call or click has set out to open will not come up any more.
+    /// Call before anything is opened: what an earlier call or click was to open does not come up any more.
     void BeginOpening();
     /// Changes with each BeginOpening.
     int Number() const { return FOpeningNumber; }
@@ -35,7 +35,7 @@ private:
     struct Way {
         bool append, inMammography;
         int number;  ///< while it is that of the last opening, this one is wanted
-        /// What the viewer shows goes.
+        /// Whether the viewer's present studies are closed.
         bool Replaces() const { return !append && !inMammography; }
     };
     void Open(bool append, bool inMammography);

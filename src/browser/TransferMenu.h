@@ -16,7 +16,7 @@ public:
     explicit TransferMenu(const BrowserParts& parts, QWidget* parent = nullptr);
 
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
-    /// For a window that sends what it has made: `send` hears the node that was chosen.
+    /// For a window that sends what it has made itself: `send` is called with the chosen node.
     void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
     /// Studies of the list to a node of the settings; local ones are sent, with their corrections, others
     /// move from their archive.

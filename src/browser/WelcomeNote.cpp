@@ -19,7 +19,7 @@ QLabel* makeValue() {
     return label;
 }
 
-// As devices of the house reach this computer; without a network its name.
+// The address at which other devices reach this computer; without a network its name.
 QString ownAddress() {
     for (const QHostAddress& address : QNetworkInterface::allAddresses())
         if (address.protocol() == QAbstractSocket::IPv4Protocol && !address.isLoopback() &&

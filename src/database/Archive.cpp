@@ -19,7 +19,7 @@
 #include "platform/SharedNames.h"
 #include "platform/StorageFolders.h"
 
-// Studies in use. Whoever uses one may end in any thread, and after the archive.
+// The studies in use. An Entry may end in any thread, and after the archive.
 class StudyUses {
 public:
     static QString FileOfUses() { return Folders::run() + "StudiesInUse"; }
@@ -31,7 +31,7 @@ public:
         ~Entry() { uses->Remove(study, number); }
     };
 
-    // While it lasts, no other program begins to use the study.
+    // While a Claim lives, no other program begins to use the study.
     struct Claim {
         std::shared_ptr<StudyUses> uses;
         QString study;

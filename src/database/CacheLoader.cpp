@@ -23,14 +23,14 @@ void CacheLoader::take(const std::vector<StudyChange>& changes) {
 void CacheLoader::take(const StudyChange& change) {
     const QString& uid = change.Uid();
     std::shared_ptr<TStudy> study = m_cache.KVListStudy.value(uid);
-    if ((study ? study->Row : nullptr) != change.known) return loadStudy(uid);  // it went on meanwhile
+    if ((study ? study->Row : nullptr) != change.known) return loadStudy(uid);  // changed here meanwhile
     m_changed.append(uid);
     if (!change.row) return m_cache.RemoveStudy(uid);
     if (!study) {
         study = std::make_shared<TStudy>();
         m_cache.KVListStudy.insert(uid, study);
     } else if (change.known->created_time != change.row->created_time) {
-        // Registered anew: its series can be others, too.
+        // The study was deleted and registered anew, so its series can be others, too.
         for (const QString& series : study->Series.keys()) m_cache.RemoveSeries(series);
     }
     study->Row = change.row;

@@ -17,9 +17,9 @@ public:
     /// All studies as the file has them: new ones are added, those without row dropped with their series.
     void loadModel();
     void loadStudy(const QString& studyUid);
-    /// What a worker has read. A study that has changed here since then is read again.
+    /// Takes over what a worker has read. A study that has changed here meanwhile is read again.
     void take(const std::vector<StudyChange>& changes);
-    /// The same with its series and images.
+    /// Reads a study with its series and images.
     void loadSeries(const QString& studyUid);
     /// One image of a cached series.
     void loadImage(const QString& sopUid);

@@ -7,8 +7,7 @@
 
 namespace {
 
-// Made once for each locale: lists ask for hundreds of thousands of dates, with some thousand days among
-// them.
+// The texts of dates, each made once: lists ask for hundreds of thousands, among them few different days.
 struct LocalDates {
     QLocale locale;
     FormatSettings format{};

@@ -4,7 +4,7 @@
 #include <QString>
 #include <QTime>
 
-/// Dates and times between DICOM, the columns of the study database and people.
+/// Converts dates and times between DICOM, the columns of the study database and the form that people read.
 
 /// Invalid for an empty text; 1 January 1800 for a text that is no date.
 QDate ConvertDCMToTDate(const QString& ADate);

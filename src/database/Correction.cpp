@@ -39,7 +39,7 @@ bool isImage(const QString& file) {
     return file.endsWith(".dcm", Qt::CaseInsensitive);
 }
 
-// Of a series and its study. What is not empty stays.
+// Removes the folders of the file's series and study when they are empty.
 void removeEmptyFolders(const QString& file) {
     QDir series(folderOf(file));
     if (series.isEmpty()) series.remove(".corrected");  // a hidden mark of earlier versions

@@ -17,8 +17,8 @@ class Correction {
 public:
     struct Object {
         QString original;    ///< where it lies in the image box; empty: it is new
-        QString copy;        ///< its successor in Folder(); empty: there is none, the object goes
-        QString place;       ///< where that goes: the same path, or another
+        QString copy;        ///< its successor in Folder(); empty: the object is deleted
+        QString place;       ///< where the copy goes: the same path, or another
         qint64 changed = 0;  ///< the original's time when it was copied, in ms
     };
 
@@ -26,26 +26,26 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
-    /// From here on a killed program's next start goes on with it.
+    /// Moves the copies into their places. If the program is killed from here on, the next start goes on.
     void TakePlaces(const QList<Object>& objects);
-    /// Decides that the correction is done. The originals go for good, with what was drawn from them; what a
+    /// Ends the correction: erases the originals, and the pages and pictures that were made from them. What a
     /// killed program leaves of them, the next start erases.
     void Finish() const;
     void Undo() const;
-    /// The copies go, unless originals still lie beside them.
+    /// Deletes the copies, unless originals still lie beside them.
     void Drop() const;
 
-    /// Held while one works; another program of the installation then leaves its folder alone.
+    /// The lock of a correction under way: other programs of the installation leave its folder alone.
     static constexpr const char* lockName = "Modification";
-    /// What killed programs have left: copies that were ready are in their places afterwards, all others are
-    /// gone, and so are originals whose correction was done. Rows follow, then Finish. What cannot be read
-    /// stays as it is, and the log names it.
+    /// Goes on with the corrections of killed programs. Copies that were ready get their places; all others
+    /// are erased, and so are originals whose correction was done. The caller enters the rows, then calls
+    /// Finish. What cannot be read stays as it is, and the log names it.
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
     QStringList Originals() const;
-    /// Originals that were replaced after they had been copied, as they lie aside now.
+    /// The files that had replaced originals after these were copied. They lie aside now.
     QStringList Replaced() const;
-    /// UIDs of the originals, whose rows go.
+    /// UIDs of the originals, whose rows are to be deleted.
     QStringList OriginalUids() const;
 
 private:

@@ -25,7 +25,7 @@ namespace {
 
 constexpr char fileName[] = ".corrected";
 
-// Salted with the study that the object names: nobody can look a name up in a list.
+// The hash of a name or ID, salted with the object's own study, so that no list of hashes reveals it.
 QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     const QString salted =
         study + '\n' + QString::number(tag.Element) + '\n' + StripTrailingCarets(text).toUpper();
@@ -52,9 +52,9 @@ struct Entry {
     QSet<QString> known;              // hashes of former names and IDs
     QMap<TTagArray, QString> values;  // the changed elements, as they are now
     bool isAnonymous = false, keepsDocuments = false;
-    QString otherPerson;  // of an anonymous study: the name of all but the patient
+    QString otherPerson;  // of an anonymous study: one name for everybody but the patient
 
-    // `study`: what the object names, whichever it is in now.
+    // `study`: the one that the object itself names.
     bool Knows(const QString& study, const PatientIdentity& patient) const {
         const auto isKnown = [&](TTagArray tag, const QString& text) {
             return known.contains(hashOf(study, tag, text));
@@ -71,7 +71,7 @@ struct Entry {
             if (header.ReadTagValue(value.key()) != *value) return false;
         return true;
     }
-    // `copy`: a corrected object that it speaks of.
+    // `copy`: a corrected object for which the entry counts.
     void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy) {
         known += names;
         for (const ModifiedElement& element : order.elements) values[element.tag];
@@ -119,11 +119,11 @@ struct Note {
     QMap<QString, Entry> entries;  // by the series UID that objects come with; without one: all others
     QSet<QString> changedSingly;   // SOP instance UIDs
 
-    // What is stored has the series' present UID.
+    // The entry of a series, named by the UID that objects come with or by its present one.
     Entry Of(const QString& series) const {
         return entries.value(entries.contains(series) ? series : KeysOf(series).value(0));
     }
-    // Also those under which the series was known before it got another UID.
+    // The UIDs with which objects of this series come, also from before it got another one.
     QStringList KeysOf(const QString& series) const {
         QStringList keys;
         for (auto entry = entries.begin(); entry != entries.end(); ++entry)
@@ -160,13 +160,13 @@ QByteArray textOf(const Note& note) {
         .toJson(QJsonDocument::Compact);
 }
 
-// Where a series has moved away, a killed program leaves its folder, empty.
+// A killed program can leave an empty folder where a series has moved away.
 bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
-// An archive may tell another birth date, or another ID for the same name. A name or ID that only one side
-// has was taken out of a copy, or an emergency patient has got it since.
+// Whether archive and image box name different patients. Another birth date, or another ID for the same name,
+// is no difference. A name or ID that one side lacks is: it was taken out, or an emergency has got it since.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
            row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
@@ -202,13 +202,13 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
                   object = header.ReadTagValue(Tag::SOPInstanceUID),
                   place = m_box.imageFile(study, series, object);
     if (place.isEmpty()) return {};
-    // The folder of a file that lies there already proves nothing.
+    // When the file is in its place already, its folder proves nothing.
     const bool isInPlace = header.FileName() == place;
     const bool isHere = !isInPlace && holdsObjects(m_box.seriesFolder(study, series));
     const QString owner = isHere ? study : StudyWith(study, series, object);
     const Note note = read(NoteOf(owner));
     const Entry entry = note.Of(series);
-    // What arrives is written anew in any case: repeated, it is the same as the stored one to the byte.
+    // An arriving object is always written anew, so that one sent again equals the stored one to the byte.
     const bool isDone =
         isInPlace && (note.changedSingly.contains(object) || (owner == study && entry.IsMetBy(header)));
     if (isDone || !entry.Knows(study, PatientIdentity::Of(header))) return {};
@@ -280,12 +280,12 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
             !isOthers(study.Patient(), stored.Patient()))
             continue;
         try {
-            // Of any series: this one can have joined the study.
+            // The entries of all series count, since this one can have joined the study.
             const PatientIdentity patient{DisplayNameToPN(study.PatientName), study.PatientID, {}};
             for (const Entry& entry : read(NoteOf(place)).entries)
                 if (entry.Knows(study.StudyInstanceUID, patient)) return {};
         } catch (const DamagedNote&) {
-            // It knows nobody any more.
+            // A damaged note knows nobody.
         }
         return stored;
     }
@@ -329,7 +329,7 @@ QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order,
     const bool moves = order.newStudyUid != order.studyUid;
     Note note = read(NoteOf(order.studyUid)), other = moves ? read(NoteOf(order.newStudyUid)) : Note();
     Note& target = moves ? other : note;
-    QMap<QString, QString> copies;  // of each series one
+    QMap<QString, QString> copies;  // one of each series
     const QStringList all =
         QDir(m_box.studyFolder(order.studyUid)).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     QSet<QString> staying(all.begin(), all.end());
@@ -342,7 +342,7 @@ QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order,
         if (!order.files.isEmpty() || (note.changedSingly.remove(uids.sop) && !order.makeNewUids))
             target.changedSingly << uids.sop;
     }
-    // What got new UIDs throughout is never sent again.
+    // Objects with new UIDs need no entry, since nobody sends them again.
     const bool isWhole = order.series.isEmpty() && !moves;
     for (auto copy = copies.cbegin(); order.files.isEmpty() && copy != copies.cend(); ++copy) {
         const QString& series = copy.key();
@@ -407,7 +407,7 @@ QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
     for (const QString& study : std::as_const(studies)) folders << box.studyFolder(study);
     for (const QString& file : originals) folders << QFileInfo(file).path();
     QList<PlacedFile> late;
-    // What a device has replaced, it may have given another patient, too.
+    // A device may have replaced an object to give it another patient.
     const PlacingOptions ofDevice{box.folder(), false, false, studies.values()};
     for (const QString& file : isDone ? correction.Replaced() : QStringList())
         if (const auto placed = PlaceFile(file, ofDevice)) late << *placed;

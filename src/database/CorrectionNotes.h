@@ -13,34 +13,34 @@
 class IDcmDataset;
 class TdcmHdrObj;
 
-/// What is known of a correction lies with the images: as the file ".corrected" in the folder of the study
-/// that has them now. So an object that comes later, from the device, an archive or a disc, gets the present
-/// names and the present study, and nobody else's object does. Of former names the note has salted hashes
-/// only. ModificationRun writes the notes; they go where the folder goes. Any thread.
+/// Notes on corrections: the file ".corrected" in the folder of the study that has the images now. An object
+/// that comes later under a former name, from the device, an archive or a disc, gets the present values and
+/// joins the present study; no other object does. Of former names the notes have only salted hashes.
+/// ModificationRun writes them. Any thread.
 class CorrectionNotes {
 public:
     /// `databaseFolder`: its rows tell in which study a series is. They are only read.
     CorrectionNotes(const ImageBox& box, const QString& databaseFolder)
         : m_box(box), m_databaseFolder(databaseFolder) {}
-    /// Of the database that is open here.
+    /// For the database that is open here.
     static CorrectionNotes Here();
 
-    /// Whether objects of this series may have to be changed. For most studies: no, and quick.
+    /// Whether arriving objects of this series may have to be corrected. Quick, as most studies have no note.
     bool Concern(const QString& study, const QString& series) const;
-    /// What brings an object up to date that arrives, or lies in its place without rows. Nothing when it is
-    /// so already, or when nobody here knows it.
+    /// The changes that an object needs when it arrives, or is in its place without rows. Nothing when it is
+    /// up to date, or when no note knows its patient.
     std::optional<ModificationOrder> OrderFor(const TdcmHdrObj& header) const;
-    /// The same for a file in its place, which is read only when its study was corrected.
+    /// Whether a file in its place needs changes. It is read only when its study was corrected.
     bool IsOutdated(const QString& file) const;
-    /// Writes an object's present form. False: there is no other than `file`. Throws Error, and
+    /// Writes the corrected copy of an object. False when it needs no changes. Throws Error, and
     /// RefusedDocument when the object would name the patient of an anonymous study.
     bool Correct(const QString& file, const QString& copy, IDcmDataset* workspace = nullptr) const;
-    /// Whether a stored file stays whatever comes: it was made anonymous, or changed by itself.
+    /// Whether a stored file is never replaced by what arrives: it was made anonymous, or changed singly.
     bool Keep(const QString& file) const;
 
-    /// What is stored of an archive's study, when it is another patient's than the archive says and no
-    /// correction here explains it: an emergency has got a name there, or it is a copy without names under
-    /// the same UIDs. Reads an image of each series. `place`: the study that has the images now.
+    /// What is stored of an archive's study when the archive names another patient, and no correction here
+    /// explains it: an emergency has got a name on one side, or one of the two is a copy without names. Reads
+    /// an image of each series. `place`: the study that has the images now.
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study, const QString& place) const;
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
         return StoredAsOther(study, study.StudyInstanceUID);
@@ -54,10 +54,11 @@ public:
     /// The UID that a series of this study has now: a correction can have given it another one.
     QString SeriesNow(const QString& study, const QString& series) const;
 
-    /// What the images of each series were called before a correction.
+    /// By series: the hashes of the names and IDs that its images had before a correction.
     using FormerNames = QHash<QString, QSet<QString>>;
     static void Learn(const TdcmHdrObj& header, FormerNames& names);
-    /// The notes after a correction that these objects are part of, as its first ones. Written into `folder`.
+    /// Writes the notes, as they are after a correction of these objects, into `folder`. Returns them as
+    /// objects of that correction, which come first.
     QList<Correction::Object> After(const ModificationOrder& order, const FormerNames& names,
                                     const QList<Correction::Object>& objects, const QString& folder) const;
 
@@ -69,11 +70,11 @@ private:
     const QString m_databaseFolder;
 };
 
-/// After a correction: places anew what has come meanwhile under the former name, or into a study that its
-/// series has left. Any thread; EnterRows follows.
+/// Call after a correction: places objects anew that have come meanwhile under a former name, or into a study
+/// that their series has left. Any thread; EnterRows must follow.
 QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone);
 
-/// Until its study is deleted nothing can join it: former names would come back.
+/// A note that cannot be read. Until its study is deleted nothing can join it: former names would come back.
 class DamagedNote : public Error {
 public:
     explicit DamagedNote(const QString& path)

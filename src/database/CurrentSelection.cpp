@@ -9,7 +9,7 @@
 #include "dicom/DicomDates.h"
 #include "dicom/Tags.h"
 
-// The facade's current study, series and image.
+// The current study, series and image of TSQLiteAdapter.
 
 namespace {
 
@@ -144,7 +144,7 @@ void TSQLiteAdapter::SetImageSortType(TSortDCMImage Value) {
 }
 
 void TSQLiteAdapter::ApplyDataTo(TdcmHdrObj& DataSet) const {
-    // In the character set that can write everything; the study's elements then choose one for all.
+    // Unicode can write every text; WriteStudyElements then chooses one character set for all of them.
     const QString unicode = "ISO_IR 192";
     DataSet.ConvertCharacterSet(unicode);
     DataSet.AddTagUnicode(Tag::SeriesDescription, FSeriesInfo.SerDesc, unicode);

@@ -18,7 +18,7 @@ namespace {
 
 const char* const source = "DamagedDatabase";
 
-// From both ends: an unreadable page in the middle keeps back only what lies on it.
+// Reads the rows from both ends, so that an unreadable page in the middle costs only its own rows.
 bool readAll(const QString& damagedFile, const char* sql,
              const std::function<void(SQLite::Statement&)>& take) {
     for (const char* order : {" ORDER BY rowid ASC", " ORDER BY rowid DESC"}) {
@@ -56,7 +56,7 @@ QString DamagedDatabase::putAside(const QString& folder) {
     return aside;
 }
 
-// The marks stand in one table; who the patient is, the files tell as well.
+// Only the study table has to be complete, as it holds the marks. Names of patients are in the files, too.
 bool DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box) {
     Change change(file);
     QHash<int, std::pair<QString, QString>> patients;

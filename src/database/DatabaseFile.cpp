@@ -141,8 +141,8 @@ auto logged(Step step) -> std::invoke_result_t<Step> {
     }
 }
 
-// Service and users write the same file, but SQLite never makes one that a group can write. The files beside
-// it take over its mode.
+// Makes the file when it is missing. Service and users write it, but SQLite never makes one that a group can
+// write. The files beside it get its mode.
 std::string existingFile(const QString& folder) {
     if (folder.isEmpty()) throw Error("No folder for the study database is set.");
     QFile file(DatabaseFile::pathIn(folder));

@@ -31,7 +31,7 @@ public:
     /// Writes all rows from the journal into the file, and both to the disc. False when somebody was just
     /// reading.
     bool flushJournal();
-    /// Takes what was deleted out of the journal, too, unless somebody is reading just now. Waits for nobody.
+    /// Removes deleted rows from the journal, too, unless somebody is reading just now. Waits for nobody.
     void forgetDeleted();
     /// Differs from the last value when another connection has committed since.
     qint64 dataVersion();
@@ -44,13 +44,13 @@ private:
 
     SharedUse m_use;
     SQLite::Database m_database;
-    /// By text: each is a literal, so its address is its name.
+    /// By the address of their text, which is a literal.
     std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> m_statements;
 };
 
 /// The studies in which these series are now, by series; those that are not here are left out. With `object`
-/// that image is asked first: its series can have got another UID. Reads the file in `folder` as it is and
-/// waits for no writer. Any thread. Throws SQLite::Exception.
+/// the study of that image counts first, as its series can have got another UID. Reads the file in `folder`
+/// as it is and waits for no writer. Any thread. Throws SQLite::Exception.
 QHash<QString, QString> StudiesWith(const QString& folder, const QStringList& series,
                                     const QString& object = {});
 
@@ -80,7 +80,7 @@ public:
     Query& operator<<(int number) { return *this << qint64(number); }
     Query& operator<<(bool flag) { return *this << qint64(flag); }
     Query& operator<<(const NumberText& number);
-    /// In the forms that the columns hold; an invalid one is stored as NULL.
+    /// Dates and times in the forms that the columns hold; an invalid one is stored as NULL.
     Query& operator<<(const QDate& date);
     Query& operator<<(const QTime& time);
     Query& operator<<(const QDateTime& moment);

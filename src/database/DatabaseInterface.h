@@ -8,20 +8,20 @@ class TdcmHdrObj;
 
 /// What every study database of the viewer offers. Users hold it by std::shared_ptr.
 ///
-/// Lists are filled by the operations; where nothing else is said they are emptied first. Failures are logged
-/// and answered with false or an empty result, never thrown. For the UI thread.
+/// Lists are filled by the operations; where nothing else is said they are emptied first. Changes log their
+/// failures and never throw; finds can throw. For the UI thread.
 class IDatabase {
 public:
     virtual ~IDatabase() = default;
 
     /// Registers the file named before; true when file and rows are in their places.
     virtual bool RegisterImage() = 0;
-    /// Deleting takes files and rows together: on false all of them are still there.
+    /// Delete rows and files. False when they are not there or could not be deleted.
     virtual bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                              const QString& SOPInstanceUID) = 0;
     virtual bool DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID) = 0;
     virtual bool DeleteStudy(const QString& StudyInstanceUID) = 0;
-    /// Select the current series, image, study. False for an unknown one, and the current one stays.
+    /// Select the current series, image or study. False for an unknown one.
     virtual bool SetSeriesInstanceUID(const QString& SeriesInstanceUID) = 0;
     virtual bool SetSOPInstUID(const QString& SOPInstanceUID) = 0;
     virtual bool SetStudyInstanceUID(const QString& StudyInstanceUID) = 0;

@@ -29,7 +29,7 @@ public:
         row.PatientAge = m_study.PatientAge;
         row.Series = m_study.Series;
         row.Checked = m_study.Checked;
-        // The original of an archive's copy without names can have come: its findings do not go there.
+        // An archive's copy without names may be replaced by the original, whose findings must not go there.
         if (Compare(row.Patient(), m_study.Patient()) != PatientMatch::Another) row.Server = m_study.Server;
         row.ServerAET = m_study.ServerAET;
         row.ServerIP = m_study.ServerIP;
@@ -118,14 +118,14 @@ public:
         return m_connection.GetHighestSeriesNumber(m_study.StudyInstanceUID);
     }
 
-    bool CanStore() const override { return !Folders::isDiscEdition(); }  // it is removed at the end
+    bool CanStore() const override { return !Folders::isDiscEdition(); }  // a disc's database is temporary
 
 private:
     QString fileOf(const TImage& image) const {
         return m_connection.Box().imageFile(m_study.StudyInstanceUID, image.series_iuid, image.sop_iuid);
     }
 
-    // Of whose objects the rows do not hold all that a viewer needs.
+    // The files of a series whose rows do not hold all that a viewer needs.
     QStringList filesWithMore(const TSeries& series) const {
         QStringList files;
         for (const TImage* image : series.Images)
@@ -135,7 +135,7 @@ private:
         return files;
     }
 
-    // Which sub-sequences there are is the same for all sources.
+    // Puts the sub-sequences that the headers name into the cache, which all sources share.
     void learnSequences() const {
         const std::shared_ptr<TStudy> study = m_connection.GetStudyBySUID(m_study.StudyInstanceUID);
         if (!study) return;
@@ -164,7 +164,7 @@ private:
         return description;
     }
 
-    // Reads nothing while neither this nor another process has written.
+    // Brings the cache up to date. Reads nothing while neither this nor another process has written.
     void refresh() const {
         const quint64 own = m_connection.OwnChanges();
         const qint64 others = m_connection.DataVersion();
@@ -186,7 +186,7 @@ private:
         m_answers.clear();
     }
 
-    // A sub-sequence that has gone is answered by the last one.
+    // The last sub-sequence replaces one that no longer exists.
     QList<ListedImage> list(const QString& uid, int sequence, TSortDCMImage order) const {
         return listSeries(m_connection, uid, order,
                           qMin(sequence, m_connection.GetSeriesSequenceCount(uid) - 1));

@@ -75,7 +75,7 @@ void DatabaseWatch::TakeIn() {
     for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
         connection().LoadStudyFromDB(study);  // its texts follow the image that came last
         const std::shared_ptr<TStudy> cached = connection().GetStudyBySUID(study);
-        // Where nobody has looked, series and images stay out of the memory: servers receive for weeks.
+        // Series and images are read only for studies that somebody has looked at: servers receive for weeks.
         const bool isLookedAt = cached && !cached->Series.isEmpty();
         for (const auto& [series, images] : allSeries) {
             if (!isLookedAt) break;
@@ -114,7 +114,7 @@ void DatabaseWatch::Beat() {
     if (version != std::exchange(m_version, version)) LookForChanges();
 }
 
-// The server tells of its images, but nobody of what other viewers import, delete and mark.
+// The server reports its images, but nobody reports what other viewers import, delete and mark.
 void DatabaseWatch::LookForChanges() {
     if (!isOpen()) return;
     m_looksAgain = m_isLooking;
@@ -123,10 +123,10 @@ void DatabaseWatch::LookForChanges() {
                     [this, folder = connection().DatabaseDir()](const auto& changes) {
                         m_isLooking = false;
                         const bool isSame = isOpen() && folder == connection().DatabaseDir();
-                        // What fails here stands in the log, and is tried again at the next change.
+                        // A failure is in the log, and the next change leads to another attempt.
                         if (changes.Problem().isEmpty() && isSame) {
                             connection().TakeChanges(*changes);
-                            // Images in a known series change no row: they are counted when it is painted.
+                            // New images can leave the study's row as it is, so all are counted again.
                             for (const auto& study : connection().ORMCache().KVListStudy)
                                 study->NumberOfFiles.reset();
                             emit CountsChanged();

@@ -5,8 +5,7 @@
 #include <QTimer>
 #include <map>
 
-/// Learns of every change to the study database, by this program or by the storage server, gathers what comes
-/// within a moment and tells it once.
+/// Notices changes to the study database, by whatever program, and reports those of a moment together.
 class DatabaseWatch : public QObject {
     Q_OBJECT
 public:
@@ -14,17 +13,17 @@ public:
 
     /// Begins, or goes on with a database that was opened anew.
     void Start();
-    /// A notice of the server: the UIDs of a stored image as JSON, or a list of them; or nothing: something
-    /// has changed.
+    /// Takes a notice of the server: the UIDs of a stored image as JSON, or a list of them. An empty one says
+    /// only that something has changed.
     void StudyRegistered(const QString& notice);
-    /// Now and then: notices can be lost.
+    /// Looks for changes. Call it now and then, since notices can be lost.
     void Beat();
 
 signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
-    void CountsChanged();  ///< perhaps, of images in any study
-    void RefreshWanted();  ///< it is another database now, or an empty one
+    void CountsChanged();  ///< the number of images may have changed in any study
+    void RefreshWanted();  ///< all rows are to be read again: of another database, for example
     /// The storage server has received so many images.
     void ImagesReceived(const QString& studyUid, int count);
 

@@ -29,7 +29,7 @@ bool moveTo(const QString& from, const QString& to) {
     return Rights::makeFolder(QFileInfo(to).path()) && QDir().rename(from, to);
 }
 
-// Into a place where new files may have arrived meanwhile: those stay.
+// Moves a file or folder back. New files that have arrived in its place meanwhile stay.
 bool putBack(const QString& from, const QString& to) {
     if (!QFileInfo::exists(to)) return moveTo(from, to);
     if (!QFileInfo(from).isDir()) return QFile::remove(from);

@@ -12,7 +12,7 @@ namespace {
 
 // Enough to delete the rows of some thousand images.
 constexpr qint64 size = 16 << 20;
-constexpr qint64 least = 1 << 20;  // for one study
+constexpr qint64 least = 1 << 20;  // enough to delete one study
 
 qint64 spaceBeside(const QString& path) {
     return QStorageInfo(QFileInfo(path).path()).bytesAvailable();
@@ -27,7 +27,7 @@ void DiscReserve::keep() const {
     const qint64 kept = QFileInfo(m_path).size();
     const qint64 wanted = std::min(size, (kept + spaceBeside(m_path)) / 2);
     if (kept >= wanted || wanted < least) return;
-    // Whoever may write the database may give the space up.
+    // Everybody who may write the database may also delete the reserve.
     if (DurableFiles::allocate(m_path, wanted))
         QFile::setPermissions(m_path, QFile::permissions(m_path.chopped(8)));
 }

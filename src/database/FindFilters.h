@@ -12,5 +12,5 @@ TImageInfo ImageFilterOf(const TdcmHdrObj& query);
 
 bool Fits(const TSeriesInfo& filter, const TSeriesInfo& series);
 bool Fits(const TImageInfo& filter, const TImageInfo& image);
-/// A date, or a range "yyyymmdd-yyyymmdd" open at either end, and a date as people read it here.
+/// `filter`: a date, or a range "yyyymmdd-yyyymmdd" open at either end. `date`: as people read it here.
 bool FitsDate(const QString& filter, const QString& date);

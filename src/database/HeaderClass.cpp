@@ -64,7 +64,7 @@ void readElements(const TdcmHdrObj& header, const Element<Record> (&elements)[co
         if (header.TagExists(element.tag)) record.*element.field = header.ReadTagValue(element.tag);
 }
 
-// "00000000" and the like say nothing to anybody.
+// Empty for "00000000" and whatever else is no date.
 QString dateForPeople(const QString& text) {
     QDate date;
     return TryDicomDateToDate(text.trimmed(), date) ? FormatDicomDate(text) : QString();

@@ -12,8 +12,8 @@
 
 class TdcmHdrObj;
 
-/// What study records do not hold of their files, read by workers. Everything else belongs to one thread,
-/// which handles events.
+/// What the headers of files say beyond their study records. Workers read them; the object itself belongs to
+/// one thread, which handles events.
 class HeaderFacts {
 public:
     struct Facts {
@@ -32,7 +32,7 @@ public:
 
     /// Null for a file that has not been read yet.
     const Facts* find(const QString& file) const;
-    /// Has files read that were not asked for before.
+    /// Has workers read the files that were not asked for before.
     void fetch(const QStringList& files);
     /// The same; calls `then` as soon as all of them have been read: at once, or from the event loop.
     void fetch(const QStringList& files, std::function<void()> then);
@@ -53,5 +53,5 @@ private:
     QList<Waiting> m_waiting;
     quint64 m_arrivals = 0;
     std::shared_ptr<std::atomic<bool>> m_isWanted = std::make_shared<std::atomic<bool>>(true);
-    QObject m_context;  ///< goes first: then nobody is told any more
+    QObject m_context;  ///< destroyed first, so that no result arrives any more
 };

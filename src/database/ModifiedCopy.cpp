@@ -101,7 +101,7 @@ void ModifiedCopies::PutElement(IDcmDataset& dataset, const ModifiedElement& ele
     if (!m_order.acceptLostTexts) throw LostText(element);
 }
 
-// In a private text UIDs stand among other things: "1.2.3#FRM2,...".
+// Replaces each old UID in a text. Private texts hold more than UIDs: "1.2.3#FRM2,...".
 QString ModifiedCopies::NewUids(const QString& text) const {
     QString result;
     for (qsizetype at = 0; at < text.size();) {
@@ -129,7 +129,7 @@ void ModifiedCopies::ReplaceUids(const TdcmHdrObj& header, IDcmDataset& dataset,
     for (const TdcmHdrObj::Entry& entry : header.Entries()) {
         const TTagArray tag = entry.Tag();
         if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
-        if (!dataset.TagExists(quint16(tag.Group), quint16(tag.Element), false)) continue;  // taken out
+        if (!dataset.TagExists(quint16(tag.Group), quint16(tag.Element), false)) continue;  // was removed
         if (entry.sequence) {
             for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
                 const TdcmHdrObj& item = *entry.sequence->GetSequenceItem(number);

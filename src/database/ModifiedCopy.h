@@ -18,15 +18,15 @@ struct ModifiedElement {
     QString label, text;
 };
 
-/// What becomes of the objects of a study or of some of its series.
+/// The changes to the objects of a study, or of some of its series.
 struct ModificationOrder {
     QString studyUid, newStudyUid;  ///< equal: it stays the same study
     QSet<QString> series;           ///< empty: all
-    QStringList files = {};         ///< these alone, and nothing that comes later; empty: all of the series
+    QStringList files = {};         ///< only these, and nothing that comes later; empty: all of the series
     QList<ModifiedElement> elements;
-    std::optional<Anonymizer> anonymizer = {};  ///< it comes before the elements
-    bool keepDocuments = false;                 ///< they can name the patient, and may all the same
-    QSet<QString> deleted = {};                 ///< files of objects that go instead
+    std::optional<Anonymizer> anonymizer = {};  ///< applied before the elements
+    bool keepDocuments = false;                 ///< documents stay, though they can name the patient
+    QSet<QString> deleted = {};                 ///< files of objects that are deleted instead
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
     QHash<QString, QString> newUids;  ///< of series and objects, old to new
@@ -47,7 +47,7 @@ public:
     using Error::Error;
 };
 
-/// Whether an item, or a presentation state, speaks of nothing but series of the order.
+/// Whether all series that an item or a presentation state names belong to the order.
 bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 
 /// Writes corrected copies of DICOM files: pixels and transfer syntax stay, references between the objects of
@@ -55,7 +55,7 @@ bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 /// Any thread.
 class ModifiedCopies {
 public:
-    /// `workspace`: for programs without the module tolvane; it loses what it holds.
+    /// `workspace`: the dataset to work in, for programs without the module tolvane. Its content is lost.
     explicit ModifiedCopies(const ModificationOrder& order, IDcmDataset* workspace = nullptr)
         : m_order(order), m_workspace(workspace) {}
 

@@ -25,8 +25,8 @@ public:
     void IncreaseCurrentSequenceID();
     void DecreaseCurrentSequenceID();
 
-    int Count();             ///< 1 without a series, 0 for a series that is not split
-    int CurrentFileCount();  ///< 0 for a series that is not split
+    int Count();             ///< 1 without a series, 0 while splitting is off
+    int CurrentFileCount();  ///< 0 while splitting is off
     /// What the current sub-sequence consists of: images by their UIDs, or frames of one image.
     void GetCurrentFileList(QStringList& FileList);
 

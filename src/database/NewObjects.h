@@ -7,19 +7,19 @@
 
 /// How a new object joins its study, whoever has made it: capture, report, curve, finding, import.
 
-/// What has become of one.
+/// What has become of a new object.
 struct StoredObject {
-    QString path;     ///< in the image box; empty: it is not there
-    QString problem;  ///< then: why; empty when only the log tells
+    QString path;     ///< in the image box; empty when it was not stored
+    QString problem;  ///< why it was not stored; empty when only the log says it
     explicit operator bool() const { return !path.isEmpty(); }
 };
 
-/// Makes the DICOM file under the path that it gets. In a worker; what it throws is the problem.
+/// Writes the DICOM file to this path. Runs in a worker; what it throws becomes the problem.
 using ObjectWriter = std::function<void(const QString& file)>;
 
-/// The file is written into a folder of its own and put into the image box, its rows follow and StudyNotices
-/// tells everybody: also when `owner` has gone by then. `then` hears of the end in the UI thread, while the
-/// owner is there. Of the options the folder is set here.
+/// Has the file written into a temporary folder, puts it into the image box and enters its rows, also when
+/// `owner` has gone by then. `then` gets the result in the UI thread while the owner exists. The folder of
+/// `options` is set here.
 void StoreNewObject(QObject* owner, const ObjectWriter& write, std::function<void(const StoredObject&)> then,
                     const PlacingOptions& options = {{}, false, true});
 

@@ -102,7 +102,7 @@ StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     return marks;
 }
 
-// Without a date the new one stays.
+// Gives a study its marks and registration date back. Without a date the new one stays.
 void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) {
     if (!marks.isKnown) return;
     (Query(file,
@@ -152,9 +152,9 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 
-// One image with another name does not take its study along. A device's complete resend does: with its last
-// image the oldest row is one of its own, as replaced rows are entered anew. What was made here is not
-// resent. Returns whose the study stays.
+// The patient whom a study keeps when this object names another one. One image does not rename its study, but
+// a complete resend does: replaced rows are entered anew, so with the last image the oldest row is one of the
+// resend. What was made here does not count, as no device sends it again.
 std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     Query oldest(file,
                  "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
@@ -176,8 +176,8 @@ std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& stu
     return other;
 }
 
-// An object whose content has changed: image and series are then those of the new one, study and patient,
-// too, unless the study is another patient's.
+// Enters an object whose content has changed. Image and series get its values; study and patient do, too,
+// unless the study stays another patient's.
 EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (const auto refused = refusal(file, study, path)) return *refused;
     const QString uid = study.StudyInstanceUID.trimmed();
@@ -187,7 +187,7 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
     (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
-    // Anew: files get their places before their rows, so one of several can have changed the study already.
+    // Made from the oldest image, since another replaced object can have changed the study's row already.
     if (other) insertStudy(file, *other, insertPatient(file, *other));
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);
@@ -195,8 +195,8 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     return entered;
 }
 
-// Whether another study has the object, or its series, and the files, too. A killed program can have left one
-// here that was to be refused.
+// Whether another study has the object or its series, with files. A killed program can leave a file here that
+// was to be refused.
 bool isElsewhere(DatabaseFile& file, const TStudyInfo& object, const ImageBox& box) {
     const TSeriesInfo& series = object.Series.first();
     Query query(file,
@@ -217,7 +217,7 @@ void removeRowsOf(DatabaseFile& file, const QList<PlacedFile>& objects) {
     }
 }
 
-// Series without image, and the study when it has none.
+// Deletes series without an image, and the study when it has no series.
 void removeEmptyRows(DatabaseFile& file, const QString& study) {
     (Query(file,
            "DELETE FROM series WHERE study_iuid = ? AND series_iuid NOT IN (SELECT series_iuid FROM image)")
@@ -285,7 +285,7 @@ QStringList ObjectRows::replace(DatabaseFile& file, const QStringList& sopUids,
         if (!origin.isKnown) origin = studies[study];
     }
     for (const QString& sop : sopUids) (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << sop).run();
-    // Their texts can be others now.
+    // The rows of their series and studies are made anew, as texts can have changed.
     for (const PlacedFile& object : objects) {
         const QString study = object.study.StudyInstanceUID;
         remember(study);
@@ -340,7 +340,7 @@ QList<EnteredRows> ObjectRows::enter(DatabaseFile& file, const QList<PlacedFile>
     QList<EnteredRows> entered;
     for (const PlacedFile& object : objects)
         entered << (object.isReplacement ? replaceObject : insertObject)(file, object.study, object.path);
-    // The original of a copy without names has come: its findings do not go to the copy's archive.
+    // When the original of a copy without names has come, its findings must not go to the copy's archive.
     for (const auto& [study, before] : patients.asKeyValueRange())
         if (const auto now = patientOf(file, study);
             now && before && Compare(*now, *before) == PatientMatch::Another)

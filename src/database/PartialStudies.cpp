@@ -27,7 +27,7 @@ std::optional<StudyPart> readPart(const QString& path) {
     StudyPart part;
     part.archive = values["archive"].toString();
     for (const QJsonValue& series : values["missing"].toArray()) part.missing << series.toString();
-    // Whatever has happened to the file: it was written because something was missing.
+    // A mark that cannot be read counts as "all", since it was written because something was missing.
     part.allMissing = values["all"].toBool(values.isEmpty());
     const QJsonObject expected = values["expected"].toObject();
     for (auto series = expected.begin(); series != expected.end(); ++series)
@@ -129,7 +129,7 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
 
 void PartialStudies::End(const QString& study, const QStringList& series, const QString& archive) {
     const std::lock_guard guard(m_lock);
-    // Those of its series that have moved to another study here.
+    // Series of this study that a correction has moved to another one have come, too.
     for (const QString& other : m_parts.keys()) {
         StudyPart part = m_parts[other];
         part.missing.removeIf([&](const QString& one) {
@@ -148,7 +148,7 @@ void PartialStudies::End(const QString& study, const QStringList& series, const 
         part.cutOff.removeIf([this](const QString& file) { return !file.startsWith(m_box.folder()); });
     }
     part.missing.removeIf([&](const QString& one) { return series.contains(one); });
-    // Of a study that was here, a new series is no part.
+    // A study that was complete here is complete again when the new series has come.
     if (!part.IsBroken() && (series.isEmpty() || part.wasWhole)) return Remove(study);
     Store(study, part);
 }
@@ -161,7 +161,7 @@ void PartialStudies::Settle(const QString& study, bool isAllGiven) {
     const bool hasAll = HasAllExpected(study, part);
     if (hasAll) part.missing.clear();
     const std::lock_guard guard(m_lock);
-    if (m_parts.value(study) != *known) return;  // another retrieve has its say
+    if (m_parts.value(study) != *known) return;  // another retrieve has changed the mark
     if (!hasSeries(m_box.studyFolder(study)) || (hasAll && part.IsWholeWithThese()))
         Remove(study);
     else if (part != *known)
@@ -227,7 +227,7 @@ bool PartialStudies::LookAgain(const QString& study) {
     return true;
 }
 
-// Series made here are not counted: they are none of those that were to come.
+// Counts only the series that were to come, and none that was made here.
 bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part) const {
     if (part.expected.isEmpty() || !part.cutOff.isEmpty()) return false;
     for (const QString& series : part.missing)
@@ -256,8 +256,7 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     if (!before) target.wasWhole = !isWhole || source.IsWholeWithThese();
     source.elsewhere += order.series.values();
     target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
-    // Where the archive does not count, it may have series of which nothing is here: its whole study is
-    // named.
+    // Without numbers the archive may have series of which nothing is here, so all of it is missing.
     if (source.allMissing && source.expected.isEmpty() && isWhole) series << order.studyUid;
     series = source.allMissing ? series + source.expected.keys() : source.missing;
     series.removeDuplicates();

@@ -13,39 +13,38 @@
 
 struct ModificationOrder;
 
-/// What is missing of a study, as the last retrieve or import has left it.
+/// What is missing of a study after the last retrieve or import.
 struct StudyPart {
-    bool allMissing = false;      ///< the whole study was to come, and not all has
-    QStringList missing;          ///< else the series that were to come and are not complete
-    QString archive;              ///< that has the rest: its name in the settings; empty for files and discs
+    bool allMissing = false;      ///< the whole study was to come and is not complete
+    QStringList missing;          ///< single series that were to come and are not complete
+    QString archive;              ///< name of the one that has the rest; empty for files and discs
     QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
-    /// The archive's studies of those series that have come from another one, by a correction made here. A
-    /// study that is its own origin: all of it.
+    /// For series that a correction has moved here from another study: the study in which the archive has
+    /// them. A study that is mapped to itself stands for all its series.
     QMap<QString, QString> origins;
-    /// Files of the image box that are not here, or in part only. Others are images of which nothing is known
-    /// but where they were.
+    /// Files of the image box that are missing or cut off. A path outside the image box is that of a damaged
+    /// image on a disc or in a folder, whose UIDs are not known.
     QStringList cutOff;
-    /// Series that a correction took to another study. Deleted there, they do not come back unasked.
+    /// Series that a correction has moved to another study. Deleted there, they are not fetched unasked.
     QStringList elsewhere;
-    bool wasWhole = false;  ///< all of it has been here once
-    /// The archive has sent what it gives, and counts more. Until it counts otherwise, asking again is no
-    /// use.
+    bool wasWhole = false;  ///< the study was complete here once
+    /// The archive has sent all that it gives, but counts more. It is asked again when its count changes.
     bool isAllGiven = false;
 
-    /// Something broke off. Otherwise only some series were wanted, and these are here.
+    /// Whether images are missing that were to come. Series that nobody wanted do not count.
     bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
-    /// Nothing is missing: the mark only says what went elsewhere.
+    /// Whether nothing is missing. The mark then only names the series that are elsewhere.
     bool IsWhole() const { return wasWhole && !IsBroken(); }
-    /// Whether nothing is missing once all that was to come is here: not when only some series were wanted.
+    /// Whether the study is complete when all that was to come is here, and not only some series of it.
     bool IsWholeWithThese() const { return allMissing || wasWhole; }
     /// 0: not known.
     int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }
     bool operator==(const StudyPart&) const = default;
 };
 
-/// Studies of the image box that are not there as a whole. A file in the study's own folder says so: written
-/// before the first image comes, it outlives whatever ends the retrieve or import, and goes where the folder
-/// goes. Any thread may call.
+/// Knows which studies of the image box are incomplete. A mark in the study's folder, the file ".partial",
+/// says what is missing. It is written before the first image comes, so it outlives a killed retrieve or
+/// import, and it is deleted with the folder. Any thread may call.
 class PartialStudies {
 public:
     explicit PartialStudies(const ImageBox& box) : m_box(box) {}
@@ -53,38 +52,38 @@ public:
     /// Reads the marks of all studies; returns those that have one.
     QStringList Load();
     std::optional<StudyPart> Find(const QString& study) const;
-    /// Also when only some series were wanted.
+    /// Whether the study is incomplete, also when only some series were wanted.
     bool LacksImages(const QString& study) const;
-    /// A retrieve or import begins: of these series, or without any of the whole study. An import, which has
-    /// no archive, leaves the mark of a retrieve as it is: here and in End.
+    /// Call when a retrieve or import begins. An empty `series` means the whole study. An import has no
+    /// archive, and neither here nor in End does it change the mark of a retrieve.
     void Begin(const QString& study, const QStringList& series, const QString& archive,
                const QMap<QString, int>& expected = {});
-    /// All that it was to bring has come.
+    /// Call when the retrieve or import has brought all that was to come.
     void End(const QString& study, const QStringList& series, const QString& archive);
-    /// It has ended without all. Where it has brought nothing, nothing is left of it. `isAllGiven`: see
-    /// StudyPart.
+    /// Call when it has ended without all. The mark is removed when no image has come, or when all expected
+    /// ones are here after all. `isAllGiven`: see StudyPart.
     void Settle(const QString& study, bool isAllGiven = false);
-    /// A part of the study was deleted here: it is not asked for without the user.
+    /// Call after a part of the study was deleted here, so that it is not fetched again unasked.
     void KeepAsItIs(const QString& study, const QString& archive);
-    /// SOP instance UIDs of the images that are here, by series: of these, in whichever study they are now,
-    /// or without any of all that the study has.
+    /// SOP instance UIDs of the images that are here, by series. `series` are looked for in whichever study
+    /// they are now; without any the whole study counts.
     using Images = QHash<QString, QSet<QString>>;
     Images ImagesHere(const QString& study, const QStringList& series = {}) const;
     /// The studies in which these series are now, as the database's file says; those that are not here are
     /// left out.
     static QHash<QString, QString> StudiesOf(const QStringList& series);
-    /// False: nobody can tell what is here.
+    /// Without an image box nobody can tell which images are here.
     bool HasImageBox() const { return !m_box.folder().isEmpty(); }
-    /// This file of the study is here in part only, or not at all.
+    /// Notes that this file of the study is cut off or missing.
     void AddCutOff(const QString& study, const QString& file);
-    /// Images have come by another way, from the device perhaps: looks whether all are there now, and whole.
-    /// True when the mark has changed.
+    /// Call after images have come by another way, perhaps from the device: checks whether all are here now,
+    /// and complete. True when the mark has changed.
     bool LookAgain(const QString& study);
-    /// The marks after a correction that these objects are part of: they go where the images go. Written into
-    /// `folder`. ReadAgain must follow.
+    /// Writes the marks of both studies, as they are after a correction that moves images, into `folder`.
+    /// Returns them as objects of this correction. Call ReadAgain when they are in their places.
     QList<Correction::Object> After(const ModificationOrder& order, const QString& folder) const;
     void ReadAgain(const QStringList& studies);
-    /// The study has been deleted.
+    /// Call after the study was deleted.
     void Forget(const QString& study);
 
 private:

@@ -21,7 +21,7 @@ QString carriedName(const TdcmHdrObj& header) {
     return OutsideNames::isPlainName(name) && name.endsWith(".pre", Qt::CaseInsensitive) ? name : QString();
 }
 
-// The series whose images it shows, and which kind of values.
+// The state's label and the series whose images it shows.
 QString subjectOf(const TdcmHdrObj& state) {
     QString subject = state.ReadTagValue(Tag::ContentLabel);
     for (int i = 1; const TdcmHdrObj* series = state.GetSubSequenceItem(Tag::ReferencedSeriesSequence, i);
@@ -30,7 +30,7 @@ QString subjectOf(const TdcmHdrObj& state) {
     return subject;
 }
 
-// The name that it carries. Two stations can have given it to states of different series: then a free one.
+// The name that the state carries, or a free one when another station has given it to another series.
 QString nameIn(const QString& studyFolder, const TdcmHdrObj& state) {
     QString name = carriedName(state);
     for (int number = 0; !name.isEmpty() && QFileInfo::exists(studyFolder + name); ++number) {

@@ -18,9 +18,8 @@ bool isOwn(const TdcmHdrObj& header);
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
 
-/// Copies the file into the study folder, unless one of its name is there that is as new. A state of another
-/// series keeps the name, and this one gets a free one. False when it is
-/// another program's, or cannot be copied.
+/// Copies the file into the study folder, unless its copy there is as new. When a state of another series has
+/// its name, it gets a free one. False when it is another program's, or cannot be copied.
 bool copyInto(const QString& studyFolder, const QString& fileName);
 
 /// Whether this file of the study folder is the copy of that object.

@@ -66,7 +66,7 @@ public:
             return;
         }
         TStudyInfo& study = studies[m_studies.value(file.StudyInstanceUID)];
-        if (file.IsReadable == Readable::Yes) study.IsReadable = Readable::Yes;  // the others are few
+        if (file.IsReadable == Readable::Yes) study.IsReadable = Readable::Yes;  // one is enough
         if (!m_series.contains(seriesKey)) {
             m_series.insert(seriesKey, study.Series.size());
             study.Series.append(series);

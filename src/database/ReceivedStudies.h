@@ -9,8 +9,7 @@
 
 /// Studies that the storage server has written to. It flushes their files to the disc, but not their rows:
 /// after a crash or a power cut the next start compares both for the studies noted here. The notes are empty
-/// files in the folder
-/// ".received" of the image box. Any thread may call.
+/// files in the folder ".received" of the image box. Any thread may call.
 class ReceivedStudies {
 public:
     explicit ReceivedStudies(const ImageBox& box);
@@ -20,23 +19,23 @@ public:
     static bool IsArriving(const ImageBox& box, const QString& study,
                            std::chrono::seconds pause = std::chrono::minutes(1));
 
-    /// Whoever has fetched the study knows that nothing follows.
+    /// Ends the minute of waiting for a study that was fetched, as no more images follow.
     static void EndArrival(const ImageBox& box, const QString& study);
 
-    /// Before a file gets its place. On the disc when it returns true; a study that is noted costs hardly
-    /// anything.
-    /// With a replacement, the rows will have to follow another content.
+    /// Notes the file's study. Call it before the file gets its place; on true the note is on the disc. A
+    /// study that is noted already costs hardly anything. A replaced file is noted by itself, too, as its
+    /// rows must follow the new content.
     bool Note(const QString& file, bool isReplacement);
-    /// All studies of the image box.
+    /// Notes all studies of the image box.
     bool NoteAll();
 
-    /// The notes of earlier runs.
+    /// The noted studies.
     QStringList Studies() const;
     /// Files whose rows may still be those of an older content.
     QStringList Replacements(const QString& study) const;
-    /// Its rows are right. What was noted since the start stays.
+    /// Call when the study's rows are right. A note from this run stays.
     void Forget(const QString& study);
-    /// All rows are on the disc, and no file is on its way. Not before a minute without any file: see
+    /// Removes all notes. Call when all rows are on the disc and no file has come for a minute: see
     /// IsArriving.
     void Clear();
 

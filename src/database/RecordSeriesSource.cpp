@@ -28,7 +28,7 @@ int claimedFrames(const TImageInfo& image) {
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
 }
 
-// Few DICOMDIRs tell how many frames a film has, and some tell it wrongly: its header knows.
+// Few DICOMDIRs say how many frames a film has, and some are wrong, so its header is read.
 bool canBeFilm(const TImageInfo& image) {
     return IsMultiFrameSOPClass(image.SopClassUID) || image.NumberOfFrames.toLongLong() > 1;
 }
@@ -212,7 +212,7 @@ private:
         return description;
     }
 
-    // Which objects and frames a list has; a sub-sequence that has gone is answered by the last one.
+    // The objects and frames of a list. The last sub-sequence replaces one that no longer exists.
     QList<Part> listed(const TSeriesInfo& series, int sequence, TSortDCMImage order) const {
         const QList<Part> parts = sequence < 0 ? QList<Part>() : sequences(series);
         return parts.isEmpty() ? objects(series, order) : parts.mid(qMin(sequence, parts.size() - 1), 1);

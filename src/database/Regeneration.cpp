@@ -31,7 +31,7 @@ QStringList filesIn(const QString& folder, bool recursive) {
     return files;
 }
 
-// A file that does not lie where its UIDs say goes there, never over another one.
+// Moves a file to the place that its UIDs name, never over another one, and returns that place.
 QString putRight(const QString& file, const TStudyInfo& study, const QString& box) {
     const TSeriesInfo& series = study.Series.first();
     const QString place =
@@ -117,7 +117,7 @@ void Regeneration::ReadFolder(const QString& path) {
     const auto read = [path, box = m_box] { return Read(filesIn(path, path != box), box); };
     RunInBackground(this, read, [this, path](const auto& content) {
         if (content) return FolderRead(*content);
-        m_seen.insert(QDir(path).dirName());  // its rows stay as they are
+        m_seen.insert(QDir(path).dirName());  // so that its rows stay as they are
         ReadNext();
     });
 }
@@ -135,7 +135,7 @@ void Regeneration::FolderRead(const Content& content) {
     ReadNext();
 }
 
-// Their studies are partial until whole copies come.
+// The studies of files that are cut off count as incomplete until whole copies come.
 void Regeneration::NoteCutOff(const QStringList& files) {
     m_cutOff << files;
     if (!Archive::Instance().IsOpen()) return;
@@ -143,7 +143,7 @@ void Regeneration::NoteCutOff(const QStringList& files) {
         Archive::Instance().Parts()->AddCutOff(ImageBox(m_box).uidsOf(file).study, file);
 }
 
-// `study`: the folder's own one, which may hold rows of files that have gone.
+// `study`: the one that the folder is named after. It may have rows whose files have gone.
 void Regeneration::Enter(const QList<PlacedFile>& objects, const QString& study) {
     QMap<QString, QList<PlacedFile>> studies;
     if (IsValidUID(study)) studies[study];

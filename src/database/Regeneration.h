@@ -33,7 +33,7 @@ public:
     static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
     /// Files that could not be read, after Done.
     QStringList Failed() const { return m_failed; }
-    /// Files that have rows and are not there as a whole.
+    /// Files that have rows, but are cut off.
     QStringList CutOff() const { return m_cutOff; }
 
 signals:

@@ -60,7 +60,7 @@ bool decompressInto(const QString& from, const QString& to) {
     return false;
 }
 
-// Without its page a report can still be shown.
+// Copies a report's page from its disc. An error is only logged, as the report can be shown without it.
 void copyReportPage(const QString& fileName, const QString& stored) {
     const QString page = FindReportPage(QFileInfo(fileName).absoluteFilePath(), "REPORTS");
     if (page.isEmpty()) return;
@@ -72,8 +72,7 @@ void copyReportPage(const QString& fileName, const QString& stored) {
     }
 }
 
-// In a study folder that is deleted at this very moment the place vanishes once; a second attempt makes it
-// anew.
+// Puts the file into its place. A second attempt makes a folder anew that has just been deleted.
 void placeInto(const QString& from, const QString& to, bool decompress) {
     for (int attempt = 1;; ++attempt) {
         try {
@@ -87,7 +86,7 @@ void placeInto(const QString& from, const QString& to, bool decompress) {
     }
 }
 
-// Those that were made for a file.
+// Removes the folders of a file's series and study when they are empty.
 void removeEmptyFolders(const QString& path) {
     const QString seriesFolder = QFileInfo(path).path();
     if (QDir().rmdir(seriesFolder)) QDir().rmdir(QFileInfo(seriesFolder).path());
@@ -98,7 +97,7 @@ bool hasValidUids(const TStudyInfo& study) {
            IsValidUID(study.Series.first().Images.first().SopInstUID);
 }
 
-// The rows of a file as it lies in its place.
+// Reads the header of a file in its place.
 std::optional<TStudyInfo> storedObject(const QString& path) {
     TStudyInfo study;
     if (!THeaderClass().ReadImageHeader(path, study, false)) return {};
@@ -115,7 +114,7 @@ CorrectionNotes notesOf(const ImageBox& box) {
     return {box, TSQLiteConnection::GetInstance()->DatabaseDir()};
 }
 
-// An object of a study that was corrected here, as it is now called. Others stay the file that they are.
+// A corrected copy of the file when its study was corrected here, else the file itself.
 class CorrectedCopy {
 public:
     CorrectedCopy(const QString& file, const CorrectionNotes& notes, bool isOwnWork) : m_path(file) {
@@ -215,7 +214,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         removeEmptyFolders(placed.path);
         throw;
     }
-    // Its page would show the former name.
+    // A page made before the correction would show the former name.
     if (corrected.isNeeded())
         QFile::remove(ImageBox::htmlPage(placed.path));
     else
@@ -227,7 +226,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
 EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
     QString path = file.path;
     if (!entered) {
-        // Its series may have moved into another study: of a file in its place the rows are asked.
+        // Its series may have moved into another study. PlaceFile looks that up for files in the image box.
         const PlacingOptions options{TSQLiteConnection::GetInstance()->ImageBoxDir()};
         const auto moved = entered.isGone ? std::nullopt : PlaceFile(path, options);
         if (moved && moved->path != path) {
@@ -248,7 +247,7 @@ EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
     return entered;
 }
 
-// When one of them is in the way of the others, each by itself.
+// Enters all files at once or, when one of them makes that fail, each by itself.
 QList<EnteredRows> enterAll(const QList<PlacedFile>& files) {
     try {
         return TSQLiteConnection::GetInstance()->EnterRows(files);
@@ -274,7 +273,7 @@ std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOption
                                     QString* problem) {
     try {
         std::optional<PlacedFile> placed = place(fileName, options);
-        // Its study may have been corrected while it was copied.
+        // The file's study may have been corrected while it was copied.
         if (placed && !options.isOwnWork && notesOf(ImageBox(options.imageBoxDir)).IsOutdated(placed->path)) {
             TakeBack(*placed);
             placed = place(fileName, options);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Without a database nothing is known, and nothing is kept.
+// Asks the database. Without one the result is empty, and nothing is stored.
 template <class Result>
 Result ask(const std::function<Result(TSQLiteConnection&)>& question) {
     if (!::Archive::Instance().IsOpen()) return Result();

@@ -14,7 +14,7 @@ QString Archive(const QString& studyUid);
 /// Which archive gets what is made here of a study: the one that it is from. None for an anonymous study, as
 /// the archive has it under the patient's name.
 QString Receiver(const TStudyInfo& study);
-/// A retrieve has brought the study.
+/// Call when a retrieve has brought the study.
 void SetArchive(const QString& studyUid, const QString& archive);
 std::vector<TExtendedSRItem> Series(const QString& studyUid);
 

@@ -8,18 +8,18 @@ class ImageBox;
 /// of the image box, so that the server stores them as new ones.
 namespace ResentFiles {
 
-/// Held by the program that sends.
+/// The lock of the program that sends them.
 inline const char* const lockName = "Regeneration";
 
-/// Moves a study's folder aside and returns its new place; empty when it stayed. Within the transaction that
-/// deletes the rows.
+/// Moves a study's folder aside and returns its new place; empty when that fails. Call within the transaction
+/// that deletes the rows.
 QString take(const ImageBox& box, const QString& study);
 
 /// Files that the server has stored again, and that can be read there, are erased; all others return to their
 /// places. Any thread. False when something could not be moved and waits for the next start.
 bool settle(const ImageBox& box, const QString& study);
 
-/// What lies aside.
+/// The studies whose files lie aside.
 QStringList studiesIn(const ImageBox& box);
 
 }  // namespace ResentFiles

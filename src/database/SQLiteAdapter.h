@@ -9,9 +9,9 @@ class TSQLiteConnection;
 struct TExtendedSRItem;
 struct TSeries;
 
-/// The door to the local study database. All facades of the process share one connection and one cache; each
-/// has its own current study, series and image, which many operations move: whoever needs them selects again,
-/// or better asks a SeriesSource. For the UI thread.
+/// A facade of the local study database. All of them share one connection and one cache; each has its own
+/// current study, series and image, which many operations move: whoever needs them selects again, or better
+/// asks a SeriesSource. For the UI thread.
 class TSQLiteAdapter : public IDatabase {
 public:
     /// Opens the database of DBPath; with an empty DBPath it is opened by SetDBDirectory. Throws when the
@@ -33,8 +33,8 @@ public:
     /// Where the file of the last RegisterImage lies now.
     QString FilenameInDatabase() const { return FOutFn; }
     bool RegisterImage() override;
-    /// Copies a presentation state of this program into the study folder ImageBoxDir, unless a newer one of
-    /// its name is there. False when it is another program's.
+    /// Copies a presentation state of this program into the study folder ImageBoxDir: see
+    /// PresentationStateFiles::copyInto.
     static bool HandlePresentationStates(const QString& Filename, const QString& ImageBoxDir,
                                          const QString& SerInstUID);
     /// Patient and study rows of a study without files.
@@ -52,7 +52,7 @@ public:
     bool DeleteStudy(const QString& StudyInstanceUID) override;
     void UpdateLockFlag(const QString& SUID, bool LockStudy) override;
     void UpdateReadFlag(const QString& SUID, bool MarkAsRead) override;
-    /// What log lines say of a study.
+    /// The text that names a study in the log.
     QString StudyToLogString(const QString& SUID);
     /// Deletes the studies that are older than so many days and not locked; `mayDelete` can keep more of
     /// them.

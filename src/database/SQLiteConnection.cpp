@@ -23,7 +23,7 @@
 
 namespace {
 
-// A deletion on a full disc uses the reserve up; what it frees makes the next one possible.
+// A deletion on a full disc uses up the reserve, so it is made anew from the space that the deletion frees.
 std::function<void()> reserveOf(const QString& databaseFolder) {
     return [databaseFolder] { DiscReserve(databaseFolder).keep(); };
 }
@@ -62,7 +62,7 @@ void TSQLiteConnection::InitializeDB() {
     LoadModelFromDB();
     TLogger::getInstance()->Log(LOG_BASIC, "SQLite-DB has been initialized.");
     FInitialized = true;
-    // Whoever opens the database reads it; only what has come since must be told.
+    // Whoever opens the database reads all rows, so only what is settled here has to be reported.
     const quint64 before = FOwnChanges;
     SettleLeftovers();
     if (FOwnChanges != before) emit FNotices.allChanged();
@@ -76,7 +76,7 @@ void TSQLiteConnection::SetImageBoxDir(const QString& Path) {
     SettleLeftovers();
 }
 
-// What programs left half done that were killed.
+// Finishes or undoes what killed programs have left half done.
 void TSQLiteConnection::SettleLeftovers() {
     if (!FInitialized || FImageBox.folder().isEmpty()) return;
     if (DeletedFiles::anyIn(FImageBox)) {
@@ -89,7 +89,7 @@ void TSQLiteConnection::SettleLeftovers() {
             return query.next();
         });
     }
-    // Unless another user's viewer is sending them just now.
+    // Studies that were being sent again come back, unless another user's viewer is sending them just now.
     InstanceLock resending(ResentFiles::lockName);
     if (const QStringList studies = ResentFiles::studiesIn(FImageBox); !studies.isEmpty() && resending.lock())
         for (const QString& study : studies) {
@@ -99,7 +99,7 @@ void TSQLiteConnection::SettleLeftovers() {
     DeleteFolder(FImageBox.folder() + ".corrected", FImageBox.folder());  // of earlier versions
     FinishCorrections();
     for (const QString& file : UnfinishedFiles::find(FImageBox)) {
-        // Perhaps its study was corrected since.
+        // The study may have been corrected since, so the file is placed again.
         QString problem;
         std::optional<PlacedFile> placed = PlaceFile(file, {FImageBox.folder(), false}, &problem);
         if (!placed) {
@@ -162,7 +162,7 @@ void TSQLiteConnection::LoadModelFromDB() {
 
 std::function<std::vector<StudyChange>()> TSQLiteConnection::ChangesInDB() const {
     return [folder = FDatabaseDir, known = FORMCache.StudyRows()] {
-        // Where a disc has been taken away, an empty database must not be made.
+        // When a disc has been taken away, no empty database must be made in its place.
         if (!QFile::exists(DatabaseFile::pathIn(folder)))
             throw Error("The study database has gone: " + folder);
         DatabaseFile file(folder);
@@ -243,7 +243,7 @@ EnteredRows TSQLiteConnection::EnterRows(const TStudyInfo& study, const QString&
              {study.StudyInstanceUID, series.SerInstUID, series.Images.first().SopInstUID})
             if (!IsValidUID(uid.trimmed())) throw Error("\"" + uid + "\" is no UID: " + path);
         entered = ObjectRows::enter(File(), study, path);
-        // From here on the object is stored, whatever happens.
+        // From here on the object counts as stored, even when the cache fails.
         if (entered) TakeIn(study, path);
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("EnterRows", e);
@@ -286,7 +286,7 @@ void TSQLiteConnection::ReplaceRows(const QStringList& sopUids, const QList<Plac
     for (const QString& study : studies) ReadAnew(study);
 }
 
-// All its texts can be others now.
+// Reads a study anew with its series, as all its texts can have changed.
 void TSQLiteConnection::ReadAnew(const QString& studyUid) {
     if (FInitialized) {
         if (const std::shared_ptr<TStudy> study = FORMCache.KVListStudy.value(studyUid))

@@ -49,14 +49,13 @@ public:
 
     // Cache
     const TSQLiteORMCache& ORMCache() const { return FORMCache; }
-    /// All studies as they stand in the file now. What other processes have changed is told by
-    /// Notices.
+    /// Reads all studies anew from the file. Notices reports what other processes have changed.
     void LoadModelFromDB();
-    /// The same with the reading in a worker, which calls the answer; TakeChanges gets what it returns.
+    /// The same with a worker: it calls the returned function, and its result goes to TakeChanges.
     std::function<std::vector<StudyChange>()> ChangesInDB() const;
     void TakeChanges(const std::vector<StudyChange>& changes);
     void LoadStudyFromDB(const QString& StudyInstanceUID);
-    /// Series and images of a study as they stand in the file now.
+    /// Reads series and images of a study anew from the file.
     void LoadSeriesFromDB(const QString& StudyInstanceUID);
     /// Brings in one image that was registered, here or by another process.
     void DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
@@ -66,12 +65,12 @@ public:
     void RefreshSeries(const QString& SeriesInstanceUID);
     /// Null when the database has no such study.
     std::shared_ptr<TStudy> GetStudyBySUID(const QString& StudyInstanceUID);
-    /// These two answer from the cache only: LoadSeriesFromDB of the study comes first.
+    /// These two look into the cache only. Call LoadSeriesFromDB for the study before.
     std::shared_ptr<TSeries> GetSeriesBySeriesIUID(const QString& SeriesInstanceUID) const;
     std::shared_ptr<TImage> GetImageBySopIUID(const QString& SOPInstanceUID) const;
     /// Grows with every change that this process makes.
     quint64 OwnChanges() const { return FOwnChanges; }
-    /// Another value than the last time: another process has written. Each user keeps its own last value.
+    /// Changes when another process has written. Each caller keeps its own last value.
     qint64 DataVersion();
 
     // Writing
@@ -90,7 +89,7 @@ public:
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.
     int GetLocalPatientID(const QString& APatientID, const QString& APatientName);
-    /// Rows and files go together: the files are put aside within the transaction and erased after it.
+    /// Delete rows and files together: the files are put aside within the transaction and erased after it.
     TDeletion DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                           const QString& SOPInstanceUID);
     TDeletion DeleteSeries(const QString& StudyInstanceUID, const QString& SeriesInstanceUID);
@@ -106,8 +105,7 @@ public:
 
     // Searching
     /// Appends the studies that fit the filter as typed: "*" and "?" are wildcards, patient ID and accession
-    /// number also match as beginnings, StudyDate may be a range.
-    /// With OnlyStudy just this one, when it fits: no others are looked at.
+    /// number also match as beginnings, StudyDate may be a range. With OnlyStudy no others are looked at.
     void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
                                 const QString& OnlyStudy = {});
     QStringList FindStudies(const TStudyKeys& Keys);
@@ -147,7 +145,7 @@ public:
     /// been read: a SeriesSource has a worker do it.
     QList<QStringList> MultiSequences(const QString& SeriesInstanceUID, TSortDCMImage SortType);
     void LearnSequences(const QString& SOPInstanceUID, const std::vector<int>& starts);
-    /// For callers that can wait for the files.
+    /// Reads where the files of a series are divided, for callers that can wait.
     void ReadSequences(const QString& SeriesInstanceUID);
     bool IsMultiSequenceSeries(const QString& SeriesInstanceUID);
     int GetSeriesSequenceCount(const QString& SeriesInstanceUID);  ///< 1 for a series that is not split

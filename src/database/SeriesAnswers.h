@@ -7,14 +7,14 @@
 /// What both forms of a series source share.
 
 FramePlane makePlane(const QString& orientation, const QString& position);
-/// Of one frame, counted from 1.
+/// The plane of one frame, counted from 1.
 FramePlane makePlane(const FrameTable& frames, int frame);
 
 struct SlicePlace {
     QString location, orientation, position;  ///< as the file has them
 };
-/// By what the images of a series are ordered along it: their slice locations; when one has none, where their
-/// planes lie, since the two scales have different beginnings.
+/// The positions of images along their series: their slice locations or, when one image has none, the places
+/// of their planes. The two are never mixed, since they count from different points.
 std::vector<double> slicePositions(const std::vector<SlicePlace>& slices);
 
 /// The series that are ticked while others are not; empty when all are to be shown.

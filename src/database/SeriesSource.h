@@ -58,13 +58,12 @@ public:
 
     /// Names and dates as people read them; ticks and origin as given.
     virtual TStudyInfo Study() const = 0;
-    /// Calls `then` when the files have told what they have to: at once, or from the event loop. Never for a
-    /// source that has gone.
+    /// Calls `then` when all that only the files tell has been read: at once, or from the event loop. Never
+    /// after the source was destroyed.
     virtual void Prepare(std::function<void()> then) = 0;
     /// Grows when anything below may answer differently.
     virtual quint64 Revision() const = 0;
-    /// In display order, without presentation states and audio. A choice of ticked series in the record
-    /// counts.
+    /// In display order, without presentation states and audio. When only some series are ticked, just these.
     virtual QList<SeriesDescription> Series() const = 0;
     /// Sub-sequence from 0; -1: all images, not split. Never null; an unknown series gives an empty list.
     virtual std::shared_ptr<const SeriesFiles> Files(const QString& seriesUid, int sequence,
@@ -80,7 +79,7 @@ public:
     virtual QString ReferenceFile() const = 0;
     /// -1 when the study has no series.
     virtual int HighestSeriesNumber() const = 0;
-    /// New objects of this study can be registered.
+    /// Whether new objects of this study can be stored.
     virtual bool CanStore() const = 0;
 };
 

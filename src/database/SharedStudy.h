@@ -18,7 +18,7 @@ public:
         if (m_study.use_count() > 1) m_study = std::make_shared<TStudyInfo>(*m_study);
         return *m_study;
     }
-    /// The same row, which nobody has changed; an equal one is another.
+    /// Whether both share one row. An equal copy does not count.
     bool IsSameAs(const SharedStudy& other) const { return m_study == other.m_study; }
 
 private:
@@ -27,7 +27,7 @@ private:
 
 using SharedStudies = QList<SharedStudy>;
 
-/// Copies, for who changes them.
+/// Copies that the caller may change.
 inline TArrStudyInfo OwnStudies(const SharedStudies& studies) {
     return {studies.begin(), studies.end()};
 }

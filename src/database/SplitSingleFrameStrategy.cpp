@@ -19,7 +19,7 @@ Acquisition acquisitionOf(const TImage& image) {
             image.trigger_time};
 }
 
-// As numbers where both are.
+// Compares the first value that differs: as numbers when both are numbers, else as texts.
 bool comesFirst(const Acquisition& a, const Acquisition& b) {
     for (size_t i = 0; i < a.size(); ++i) {
         if (a[i] == b[i]) continue;
@@ -77,7 +77,7 @@ QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
     for (const QString& uid : SOPInstUIDs)
         if (const TImage* image = Series.Images.value(uid)) images.emplace_back(image, acquisitionOf(*image));
     std::vector<Group> groups = groupsOf(images);
-    // A beating heart, or contrast in one slice: people want to see them run. Two echoes stay apart.
+    // A beating heart, or contrast in one slice, is to be seen running. Two echoes stay apart.
     while (groups.size() > 2 && images.size() < 2 * groups.size()) {
         const size_t value = mostDifferent(groups);
         for (auto& [image, acquisition] : images) acquisition[value].clear();

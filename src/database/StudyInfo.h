@@ -87,14 +87,14 @@ struct TStudyInfo {
     QString Server;  ///< where the row comes from; "Filesystem" for files and discs
     TriStateCheck Checked = TriStateCheck::Unchecked;
     int Image = 0;       ///< carried unchanged for the producer of the row
-    bool Local = false;  ///< a row from the network whose study is also in the local database
+    bool Local = false;  ///< the study is in the local database, wherever the row comes from
     int Level = 0;       ///< carried unchanged for the producer of the row
     QString ServerAET, ServerIP, ServerPort;
     bool Locked = false;
     bool Read = false;
     bool PresState = false;
     bool Partial = false;  ///< not all of it is here
-    /// Of files: images that are damaged where they lie, and left out. Some tell no more than their name.
+    /// Damaged images of a folder or disc, which are left out. Of some only the file name is known.
     QList<TImageInfo> Damaged;
     Readable IsReadable = Readable::Yes;
     QList<TSeriesInfo> Series;

@@ -16,11 +16,11 @@ struct StudyChange {
     const QString& Uid() const { return (row ? row : known)->study_iuid; }
 };
 
-/// One study. Nothing when it is as it was known, or neither known nor there.
+/// Reads one study. Nothing when it does not differ from `known`.
 std::optional<StudyChange> readStudy(DatabaseFile& file, const QString& studyUid,
                                      const std::shared_ptr<const StudyRow>& known);
 
-/// All studies that differ from the known ones, first those that have gone. A worker may do it, over a
-/// connection of its own, while the cache goes on.
+/// Reads all studies that differ from the known ones, first those that have gone. A worker may do it, over a
+/// connection of its own, while the cache is in use.
 std::vector<StudyChange> readChanges(DatabaseFile& file,
                                      const std::vector<std::shared_ptr<const StudyRow>>& known);

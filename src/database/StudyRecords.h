@@ -19,7 +19,7 @@ struct TStudy;
 struct TSeries;
 struct TImage;
 
-/// With its patient's ID and name.
+/// A study's row, with its patient's ID and name.
 struct StudyRow {
     QString study_iuid, patient_id, patient_name;
     QString study_id, accession_number, study_description, ref_physician_name, patient_sex;
@@ -27,7 +27,7 @@ struct StudyRow {
     QTime study_time;
     QString created_time;
     bool read = false, locked = false;
-    qint64 newest_series = 0;  ///< its row: a report of a colleague changes nothing else here
+    qint64 newest_series = 0;  ///< its rowid: a new series may change nothing else here
 
     bool operator==(const StudyRow&) const = default;
 };
@@ -41,7 +41,7 @@ struct TStudy {
     std::optional<int> NumberOfFiles;  ///< counted when it is first asked for
     /// As lists show it: made when one asks, and dropped by TSQLiteORMCache::Touch.
     std::optional<SharedStudy> Listed;
-    /// Another number than the last time: the study, a series or an image is not as it was.
+    /// Changes with every change of the study, its series or images.
     quint64 Revision = 0;
 };
 
@@ -84,8 +84,7 @@ struct TSeries : SeriesRow {
     TStudy* Study = nullptr;
     QHash<QString, TImage*> Images;  ///< by SOP instance UID
     int NumberOfFiles = 0;
-    QString
-        NewestImage;  ///< row and time of the newest one when they were read: tells whether others have come
+    QString NewestImage;  ///< rowid and time of the last image that was read
     /// The sub-sequences for each image order that was asked for: lists of SOP instance UIDs or frame
     /// references. Which image belongs to which sub-sequence is the same in every order.
     std::map<TSortDCMImage, QList<QStringList>> MultiSequences;
@@ -106,9 +105,9 @@ public:
     QHash<QString, std::shared_ptr<TImage>> KVListImage;
 
     void ClearKVLists();
-    /// Of all studies, for comparison with the file. Any thread may read them.
+    /// The rows of all studies, for comparison with the file. Any thread may read them.
     std::vector<std::shared_ptr<const StudyRow>> StudyRows() const;
-    /// After any change of the study or of what belongs to it. Null does nothing.
+    /// Call after any change of the study, its series or images. Null does nothing.
     void Touch(TStudy* study);
     /// Take a record out with all that belongs to it, and its parent's pointer to it. Unknown UIDs do
     /// nothing.

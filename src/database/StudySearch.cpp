@@ -30,7 +30,7 @@ QString pattern(const QString& typed, const char* behind = "") {
     return QString(typed).replace('*', '%').replace('?', '_') + behind;
 }
 
-// "*" alone asks for nothing.
+// "*" alone restricts nothing, like an empty field.
 QString patternOrAny(const QString& typed) {
     return typed == "*" ? QString() : pattern(typed);
 }
@@ -40,8 +40,8 @@ QString namePattern(const QString& typed) {
     return pattern(typed.trimmed()).replace(' ', '_');
 }
 
-// The same as ComparableName has names, with a "%" for each blank: "müller" finds "MUELLER^HANS", too. Empty
-// for what ComparableName leaves out.
+// The typed name in the form of ComparableName, with "%" for each blank, so that "müller" finds
+// "MUELLER^HANS", too. Empty for what ComparableName leaves out.
 QString spellingPattern(const QString& typed) {
     QStringList parts;
     for (const QString& part : typed.trimmed().replace('?', '*').replace(' ', '*').split('^')) {
@@ -105,7 +105,9 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
 }
 
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
-    Query query(File(), "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', 'localtime', ?)");
+    Query query(
+        File(),
+        "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', 'localtime', ?)");
     query << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }

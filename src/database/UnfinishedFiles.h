@@ -4,9 +4,8 @@
 
 class ImageBox;
 
-/// Which files were put into the image box for rows that are not written yet. Kept as empty files in its
-/// folder ".importing", so that the next start finds what a killed program left half done. Any thread may
-/// call.
+/// Marks files that are in the image box, but have no rows yet. The marks are empty files in its folder
+/// ".importing", so that the next start finds what a killed program left half done. Any thread may call.
 namespace UnfinishedFiles {
 
 /// `file` is a path in the image box.

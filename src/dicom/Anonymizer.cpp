@@ -15,7 +15,7 @@
 
 namespace {
 
-// Of these groups only the named elements stay.
+// Of these groups only the elements in `stays` are kept.
 constexpr int closedGroups[] = {0x0010, 0x0012, 0x0032, 0x0038, 0x0400, 0x4000, 0x4008};
 constexpr TTagArray stays[] = {Tag::PatientName,
                                Tag::PatientID,
@@ -31,7 +31,7 @@ constexpr TTagArray stays[] = {Tag::PatientName,
                                Tag::RequestedProcedureCodeSequence,
                                Tag::RequestedContrastAgent};
 
-// Of all others these go: institution, people's addresses and numbers, orders, comments.
+// These elements of other groups are removed: institution, people's addresses and numbers, orders, comments.
 constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written or sent the file
                               {0x0002, 0x0017},
                               {0x0002, 0x0018},
@@ -121,14 +121,14 @@ constexpr TTagArray furtherComments[] = {Tag::FrameComments,
                                          Tag::RequestedProcedureComments,
                                          Tag::ImagingServiceRequestComments};
 
-// Their objects must have them, and may have them empty.
+// Objects must have these elements, but may have them empty.
 constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 
-// A patient can be called like a maker or like a side of the body.
+// In these texts no names are replaced: a patient can be called like a maker or like a side of the body.
 constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::CodeValue,
                                   Tag::CodingSchemeDesignator, Tag::CodeMeaning};
 
-// Number of the device, and organisation that has approved a report. Some objects must have them.
+// Number of the device, organisation that has approved a report. Objects may need them, so they get `mark`.
 constexpr TTagArray isMarked[] = {{0x0018, 0x1000}, {0x0040, 0xA027}};
 
 constexpr char mark[] = "***";
@@ -161,7 +161,7 @@ QString firstDayOfYear(const QString& date) {
     return day.isValid() ? QString("%1-01-01").arg(day.year(), 4, 10, QChar('0')).remove('-') : QString();
 }
 
-// Of each value the day, whatever stands behind it. What is no whole day keeps its year.
+// Moves the day of each value, and keeps what stands behind it. Without a whole day only the year stays.
 QString moved(const QString& dates, std::optional<qint64> days) {
     QStringList values = dates.split('\\');
     for (QString& value : values) {
@@ -189,7 +189,7 @@ QStringList wordsOf(const QString& personName) {
     return words;
 }
 
-// Scripts that write no blanks between words.
+// Whether the word's script has no blanks between words.
 bool isUnspaced(const QString& word) {
     static const QRegularExpression scripts(R"([\p{Han}\p{Hiragana}\p{Katakana}\p{Hangul}\p{Thai}])");
     return word.contains(scripts);
@@ -237,7 +237,7 @@ QRegularExpression anyOf(const QStringList& patterns, const QString& before, con
 // An object of the file, opened when something in it changes.
 class Place {
 public:
-    /// The toolkit takes a sequence for mere bytes.
+    /// Thrown when the toolkit takes a sequence for mere bytes.
     class Closed {};
 
     explicit Place(IDcmDataset& top) : m_dataset(&top) {}
@@ -267,7 +267,7 @@ void remove(Place& place, TTagArray tag) {
         throw Error(QString::fromUtf16(place.open().GetLastError()));
 }
 
-// A sequence in which nothing can be changed goes as a whole.
+// Changes each item. A sequence in which nothing can be changed is removed.
 template <class Change>
 void changeItems(const TdcmHdrObj& sequence, Place& place, const Change& change) {
     const TTagArray tag = sequence.SequenceTag();
@@ -299,7 +299,7 @@ bool holdsNumbers(IDcmDataset& object, quint16 group, quint16 element) {
            object.FindAndGetUint16Array(group, element, words, count, false);
 }
 
-// A person's name, or a date that is no part of a number or UID. What has control characters is no text.
+// Whether a text has a name, or a date outside of numbers and UIDs. With control characters it is no text.
 bool tellsOfSomebody(const QString& text) {
     static const QRegularExpression control(R"([^\P{Cc}\t\n\f\r\x1B])"),
         told(R"(\p{L}{2}\^|\^\p{L}{2}|\p{L}\^\p{L}|)"
@@ -326,7 +326,7 @@ public:
         for (const QString& number : rules.m_identities) numbers << QRegularExpression::escape(number);
         m_words = anyOf(words, R"((?<![\p{L}\p{M}]))", R"((?:'?s)?(?![\p{L}\p{M}]))");
         m_unspaced = anyOf(unspaced, "", "");
-        // A part of a UID is none.
+        // A part of a UID is no such number.
         m_numbers = anyOf(numbers, R"((?<![\p{L}\p{N}])(?<!\p{N}\.))", R"((?![\p{L}\p{N}])(?!\.\p{N}))");
         const QDate before = rules.m_studyDate;
         if (before.isValid())
@@ -408,7 +408,7 @@ private:
             remove(place, {element.Group(), element.Element()});
     }
 
-    // This suite writes its texts in UTF-8 wherever it must not lose a letter.
+    // Takes names out of the suite's own private texts, which are in UTF-8.
     void CleanOwn(const TdcmTag& element, Place& place) const {
         const Vr vr = element.VrCode();
         if (vr.isBinary() && vr != "UN") return;
@@ -417,7 +417,7 @@ private:
         if (after != before) PutOrRemove(place, element, after);
     }
 
-    // What the dictionary does not know is not known to be harmless, nor in which character set it is.
+    // An element that the dictionary does not know may name the patient, in any character set.
     void CleanUnknown(const TdcmTag& element, const QString& characterSet, Place& place) const {
         QByteArray bytes = element.Value();
         while (bytes.endsWith('\0') || bytes.endsWith(' ')) bytes.chop(1);
@@ -471,7 +471,7 @@ void Anonymizer::Learn(const TdcmHdrObj& header) {
 void Anonymizer::Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const {
     Place top(dataset);
     Work(*this).Clean(header, top);
-    // Behind the pixels: signatures, which do not hold any more, and padding.
+    // Behind the pixels lie signatures, which are no longer valid, and padding.
     for (const quint16 last : {quint16(0xFFFA), quint16(0xFFFC)})
         if (dataset.TagExists(last, last, false)) dataset.FindAndDeleteElement(last, last, false, false);
     const QString characterSet = header.GetRootCharset();

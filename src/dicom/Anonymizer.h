@@ -20,7 +20,7 @@ class TdcmHdrObj;
 ///     for (object of the study) anonymizer.Learn(object);
 ///     for (object of the study) anonymizer.Apply(object, dataset);
 ///
-/// A value: copies are cheap, and Apply can run in several threads.
+/// Copies are cheap, and Apply can run in several threads.
 class Anonymizer {
 public:
     /// The new names; random ones at first.
@@ -31,21 +31,20 @@ public:
 
     const Names& NewNames() const { return m_names; }
     void SetNames(const Names& names) { m_names = names; }
-    /// Where the study date goes; not valid: to 1 January.
+    /// The new study date. An invalid one stands for 1 January of the old date's year.
     void SetNewStudyDate(const QDate& date) { m_newStudyDate = date; }
 
     void Learn(const TdcmHdrObj& header);
     /// `header` has been read from the same file. Throws Error.
     void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
-    /// For images that become another patient's: what tells of the former one stands in this element. That is
-    /// all of person, visit and request but for what corrections write anew and for descriptions, and
-    /// comments.
+    /// Whether an element tells of the former patient when images become another's. Such are comments, and
+    /// all elements of person, visit and request except descriptions and those that a correction writes anew.
     static bool TellsOfFormerPatient(TTagArray tag, bool isInItem);
-    /// Takes that out. Throws Error.
+    /// Removes these elements. Throws Error.
     static void ForgetPatient(const TdcmHdrObj& header, IDcmDataset& dataset);
 
-    /// A page inside of the object: it counts as naming the patient, and nothing here changes that.
+    /// Whether the object holds a document, whose pages may name the patient. They are not changed here.
     static bool HoldsDocument(const TdcmHdrObj& header);
 
 private:

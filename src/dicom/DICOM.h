@@ -25,10 +25,11 @@ public:
     static TDICOM* GetInstance(const QString& dllpath = {},
                                const QString& dllname = QStringLiteral("tolvane.dll"));
 
-    /// The same choice as ReadUnnamedTextsIn (EncodedTexts.h), which calls it, for the module's datasets.
+    /// Sets the character set of the module's datasets that name none. Only ReadUnnamedTextsIn
+    /// (EncodedTexts.h) calls it: use that one.
     static void ReadUnnamedTextsIn(const QString& characterSet);
 
-    /// Each new object ends with its Free.
+    /// Each new object has to be deleted by its Free().
     IDcmDataset* CreateDataset() const;
     IDcmRawImageFile* CreateRawImageFile() const;
     IDcmEchoScu* CreateEchoScu() const;

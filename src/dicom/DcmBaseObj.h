@@ -18,7 +18,7 @@ public:
     static QString GetModFromSOPClass(const QString& sopClassUid);
 
 protected:
-    /// A new object was made today, whatever day its study has.
+    /// Writes today as the day on which the object was made, whatever day its study has.
     static void WriteDayOfMaking(TdcmHdrObj& object);
     void Notify(const QString& message) const {
         if (OnNotification) OnNotification(message);

@@ -33,7 +33,7 @@ void copyInUtf8(const TdcmHdrObj& source, TdcmHdrObj& target) {
     for (const auto& [tag, text] : texts) target.AddTag(tag, text);
 }
 
-// Some discs name their files with the other separator.
+// Splits the ID of a file. Some discs write "/" between its parts.
 QStringList componentsOf(QString referencedFileId) {
     QStringList components = referencedFileId.replace('/', '\\').split('\\');
     for (QString& component : components) component = component.trimmed();
@@ -116,7 +116,7 @@ TdcmHdrObj* TdcmDirObj::GetStudyLevelTags(const QString& patientId, const QStrin
         copyInUtf8(*record, *record);
         record->AddTag({0x0008, 0x0005}, "ISO_IR 192");
     }
-    // What makes the two records stays with each.
+    // The elements of group 0004 describe a record itself, and are not copied.
     TdcmHdrObj elements;
     elements.AddTags(*patient);
     for (const TdcmHdrObj::Entry& entry : patient->Entries())
@@ -179,7 +179,7 @@ bool TdcmDirObj::ReadDirectoryRecords() {
     return true;
 }
 
-// Depth first, each record once, so that damaged offsets cannot lead round in a circle.
+// Adds the records depth first, each once, so that damaged offsets cannot lead round in a circle.
 void TdcmDirObj::FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64 firstOffset) {
     struct Step {
         qint64 offset;
@@ -206,7 +206,7 @@ void TdcmDirObj::FollowOffsets(const QHash<qint64, TdcmHdrObj*>& records, qint64
         Notify("Error: ByteOffset in DICOMDIR record missmatch. DICOMDIR might not be read completely");
 }
 
-// IDs of several clinics can meet on one disc, and some records have none.
+// Finds or adds the record's patient. Patients of several clinics can have the same ID, and some have none.
 TdcmDirObj::Node* TdcmDirObj::PatientOf(TdcmHdrObj* record) {
     const PatientIdentity patient = PatientIdentity::Of(*record);
     const QString& id = patient.id;
@@ -294,7 +294,7 @@ bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedF
     if (!m_error) {
         Place place;
         for (TdcmHdrObj* record : {patient, study, series, image}) place = AddRecord(record, place);
-        // The first object need not be the one that knows the birth date, or the study's day.
+        // A later object may know the birth date or the study's day when the first one does not.
         if (const QByteArray birth = patient->ReadTagValueAsANSIString(birthDate);
             !birth.isEmpty() && place.patient->record->ReadTagValue(birthDate).isEmpty())
             place.patient->record->AddTag(birthDate, birth);
@@ -311,7 +311,7 @@ bool TdcmDirObj::AddDatasetToDir(TdcmHdrObj& dataset, const QString& referencedF
     return !m_error;
 }
 
-// The object's own ID, unless it is missing or belongs to somebody else: then an invented one, always the
+// Returns the object's own ID. When it is missing or belongs to somebody else, an invented one, always the
 // same for the same person.
 QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
     const PatientIdentity patient = PatientIdentity::Of(dataset);
@@ -335,7 +335,7 @@ QString TdcmDirObj::ChoosePatientId(const TdcmHdrObj& dataset) {
 // --- writing ---
 
 void TdcmDirObj::PrepareDirectoryDataset() {
-    // Of a file that was read only the records stay.
+    // Only the records are kept of a directory that was read.
     std::vector<TTagArray> others;
     for (const TdcmHdrObj::Entry& entry : m_directory.Entries())
         if (entry.Tag() != recordSequence) others.push_back(entry.Tag());
@@ -380,7 +380,7 @@ bool TdcmDirObj::WriteToFile(const QString& fileName) {
     return isWritten;
 }
 
-// Enters where the records will lie in the file, the first one at this position.
+// Writes into each record where the next and the lower one will be. The first one begins at `position`.
 void TdcmDirObj::LinkRecords(const std::vector<TdcmHdrObj*>& records, qint64 position) {
     QHash<const TdcmHdrObj*, QByteArray> positions;
     for (const TdcmHdrObj* record : records) {

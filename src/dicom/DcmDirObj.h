@@ -49,7 +49,7 @@ public:
     /// The file that a record of this directory names: plain components only, looked up below the directory's
     /// folder without regard to case and to the endings that some discs add. Empty when there is none.
     static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
-    /// The same; of a file that is missing the path where it should lie, so that people can be told.
+    /// The same. For a missing file it gives the path where it should lie, so that the user can be told.
     static QString ReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:
@@ -64,7 +64,7 @@ private:
         Node* Add(const QString& childKey, TdcmHdrObj* childRecord);
         QStringList Keys() const;
     };
-    /// Where in the tree a record is met.
+    /// The nodes above a record in the tree.
     struct Place {
         Node* patient = nullptr;
         Node* study = nullptr;

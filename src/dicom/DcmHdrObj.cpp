@@ -164,7 +164,7 @@ Vr TdcmHdrObj::ResolveVr(TTagArray tag, const DictionaryEntry* entry) const {
     };
     if (isPixelValue(tag)) return pixelSign();
     if (!entry) {
-        // These have their VR in every group.
+        // Group lengths and private creators have the same VR in every group.
         if (tag.Element == 0) return "UL";
         return tag.Group % 2 && tag.Element >= 0x10 && tag.Element <= 0xFF ? "LO" : "UN";
     }
@@ -221,7 +221,7 @@ TdcmHdrObj* TdcmHdrObj::AddItem() {
 void TdcmHdrObj::AddTags(const TdcmHdrObj& source) {
     for (const Entry& entry : source.m_entries) {
         if (entry.tag) {
-            // Its own VR: the value was made by it, and the dictionary may know another one or none.
+            // The VR is copied, since the value has its form. The dictionary may know another one or none.
             AddTag(entry.Tag(), entry.tag->Value(), entry.tag->VrCode(), entry.tag->Name());
         } else if (TdcmHdrObj* sequence = AddSequence(entry.Tag(), {}, entry.sequence->m_sequenceName)) {
             for (const auto& item : entry.sequence->m_items) {

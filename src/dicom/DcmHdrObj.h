@@ -26,9 +26,8 @@ struct ElementRef {
 /// one built in memory), a sequence (holds items, no elements) and an item of a sequence (holds elements as a
 /// header does). A header owns everything below it.
 ///
-/// Reading stops at the pixel data, whose place is kept. Whoever asks for pixels makes the toolkit
-/// open the file, too. Look-ups are safe from several threads as long as nobody changes the
-/// object.
+/// Pixel data are not read with the header; only their place is kept. For compressed and deflated pixels the
+/// toolkit opens the file, too. Look-ups are safe from several threads as long as nobody changes the object.
 class TdcmHdrObj : public TdcmBaseObj {
 public:
     /// Reads the file when a name is given; see SetFileName.
@@ -47,14 +46,14 @@ public:
     /// The same without looking for other spellings of the name. An unchanged file is not read again unless
     /// SetForceReload asked for it.
     void ReadDCMHeader(const QString& fileName);
-    /// Reads the image of a file that lies in memory.
+    /// Reads a DICOM file from memory.
     void ReadBuffer(const QByteArray& image);
     bool IsValid() const { return TagCount() > 0; }
 
     void SetForceReload(bool on);
     void SetReadPixelData(bool on);  ///< keep pixel data in the tree instead of its place only
-    /// With ReadPixelData: of plain multi-frame images only the first frame is kept; MultiFrameShortened
-    /// tells.
+    /// With ReadPixelData: keeps only the first frame of plain multi-frame images. MultiFrameShortened tells
+    /// whether frames were left out.
     void SetMultiFrameReadFirstSliceOnly(bool on);
     bool MultiFrameShortened() const;
     qint64 ImageOffset() const;  ///< where the value of Pixel Data begins in the file
@@ -64,7 +63,7 @@ public:
     /// this object and belongs to the thread that uses it.
     IDcmDataset* DatasetHelper() const;
 
-    /// Stands for pixel data that were not read.
+    /// The value of pixel data that were not read.
     static constexpr const char* PixelPlaceholder = "PIXEL buffer";
 
     /// --- saving (explicit VR little endian) ---
@@ -144,7 +143,7 @@ public:
     QString SequenceName() const;
     /// How the sequence or item was stored, in words.
     QString SequenceValue() const { return m_description; }
-    /// Of an item of compressed pixel data, when kept.
+    /// The bytes of an item of compressed pixel data, when they were kept.
     QByteArray PixelFragment() const { return m_fragment; }
     /// Of an item: where its tag lies in the file.
     qint64 ItemBytePosition() const { return m_itemPosition; }
@@ -166,7 +165,7 @@ public:
     int GroupCount() const;
     bool HasMetaHeader() const { return !m_entries.empty() && m_entries.front().key >> 16 == 2; }
 
-    /// The same walk with a position that the object remembers. Look-ups, copying and saving leave it alone.
+    /// The same walk with a position that the object remembers. Look-ups, copying and saving do not move it.
     /// Texts are keys like "$0010", empty at the end.
     QString GotoFirstGroup();
     QString GotoNextGroup();
@@ -191,7 +190,7 @@ public:
     /// Whether the toolkit is needed for that: for compressed and deflated pixels. All others are read from
     /// the file.
     bool NeedsToolkitForPixels() const;
-    bool HasWholePixelSequence() const;  ///< compressed pixel data up to their end
+    bool HasWholePixelSequence() const;  ///< whether compressed pixel data are complete
     bool GetPixelOfFrame(int frame, QByteArray& bytes);
     /// The stored bytes (Y0 Y1 Cb Cr for two pixels) of an uncompressed YBR_FULL_422 frame; false for other
     /// images.

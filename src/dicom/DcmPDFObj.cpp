@@ -29,7 +29,7 @@ void TdcmPDFObj::CreateNewDocument(const Place& place, const QString& documentTi
     Dataset.AddTag(Tag::Modality, "DOC");
     Dataset.AddTagUnicode(Tag::Manufacturer, InstallationManufacturer(), "ISO_IR 100");
     WriteDayOfMaking(Dataset);
-    Dataset.AddTag(Tag::AcquisitionDatetime, {});  // of whatever the document tells
+    Dataset.AddTag(Tag::AcquisitionDatetime, {});  // unknown for the document's content
     Dataset.AddTag(Tag::ConversionType, "WSD");
     Dataset.AddTag(Tag::SeriesDescription, "Orv PDF Storage");
     Dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));
@@ -68,7 +68,7 @@ QByteArray TdcmPDFObj::DocumentOf(const TdcmHdrObj& header) {
     QByteArray document = header.ReadTagValueAsANSIString(Tag::EncapsulatedDocument);
     bool isKnown = false;
     const qint64 length = header.ReadTagValue(documentLength).toLongLong(&isKnown);
-    // Objects of before 2019 do not tell the length; a document that ends in a zero byte is none.
+    // Objects from before 2019 lack the length. No PDF ends in a zero byte, so such a byte is padding.
     if (isKnown && length >= 0 && length <= document.size())
         document.truncate(length);
     else if (document.endsWith('\0'))

@@ -14,7 +14,7 @@ public:
         QString studyUid, seriesUid, instanceUid;
         int seriesNumber = 1, instanceNumber = 1;
     };
-    /// Drops what the object held. `burnedInAnnotation`: pages name the patient.
+    /// Begins a new object in place of the former one. `burnedInAnnotation`: pages name the patient.
     void CreateNewDocument(const Place& place, const QString& documentTitle, bool burnedInAnnotation);
     /// Takes the whole file. Throws Error, and leaves the object as it was, when it cannot be read.
     void LoadPDF(const QString& fileName);

@@ -55,8 +55,8 @@ QByteArray textOf(TRelationshipType type) {
     }
 }
 
-// The renderer turns names round, and puts a title that was typed before the family name into their middle. A
-// name without components stays as it is.
+// Replaces names by one text each, as people read them. The renderer turns the parts of a name round, and
+// puts a title that was typed before the family name into the middle; a name without parts stays as it is.
 void keepNamesAsTheyRead(TdcmHdrObj& object) {
     constexpr char unicode[] = "ISO_IR 192";
     QList<std::pair<TTagArray, QString>> names;

@@ -39,7 +39,7 @@ struct TVerifyingObserverRecord {
     QString VerifyingObserverName, VerifyingOrganization, VerificationDateTime;
 };
 
-/// What a report says of a series that was read for it.
+/// What a report says about a series on which it is based.
 struct TExtendedSRItem {
     QString Modality, Manufacturer, InstitutionName, SeriesDescription, InstitutionalDepartmentName,
         PerformingPhysiciansName, ManufacturersModelName, BodyPartExamined, SeriesInstanceUID;
@@ -58,8 +58,8 @@ public:
     TdcmHdrObj Header;
 
     void InitializeDataset();
-    /// In which texts are stored; those that the report holds already are converted. False, and the former
-    /// set stays, when one of them does not fit.
+    /// Sets the character set of the texts, and converts those that the report holds already. False, with
+    /// nothing changed, when one of them does not fit.
     bool SetCharacterSet(const QString& characterSet);
     void SetSeriesNumber(int number);
 
@@ -91,7 +91,7 @@ private:
 /// Coding scheme and meaning of a code; false, and the scheme "Unknown", when the table lacks it.
 bool LookupCode(const QString& codeValue, QString& scheme, QString& meaning);
 
-/// The report as an HTML page. Failures are logged and leave no page. tempDir is made when missing; nothing
-/// stays there.
+/// Writes the report as an HTML page. Failures are logged and leave no page. `tempDir` is made when missing;
+/// nothing stays there.
 void ConvertSRToHtmlFile(const QString& reportFile, const QString& htmlFile, const QString& tempDir);
 bool RenderSRToHtml(const QString& reportFile, const QString& htmlFile);

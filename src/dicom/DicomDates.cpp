@@ -6,7 +6,7 @@ namespace {
 
 constexpr qint64 day = 86'400'000;
 
-// As the clock on the wall shows it: a change to summer time makes nobody younger.
+// The time between two readings of the clock on the wall: a change to summer time makes nobody younger.
 qint64 wallClockSpan(const QDateTime& from, const QDateTime& to) {
     return from.date().daysTo(to.date()) * day + from.time().msecsTo(to.time());
 }
@@ -18,7 +18,7 @@ int digitsAt(const QString& text, int start, int count) {
     return isNumber ? number : -1;
 }
 
-// Also as devices wrote it before DICOM: "1994.11.05".
+// Reads a DICOM date, also in the form from before DICOM: "1994.11.05".
 QDate dicomDate(QString text) {
     if (text.size() == 10 && text[4] == '.' && text[7] == '.') text.remove('.');
     return text.size() == 8 && digitsAt(text, 0, 8) >= 0

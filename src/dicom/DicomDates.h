@@ -19,7 +19,7 @@ QString DateToDicomDate(const QDate& date);
 /// Reads a date as people write it here, or DICOM's form.
 bool TryDicomDateToDate(const QString& text, QDate& date);
 QDate DicomDateToDate(const QString& text);  ///< 1 January 1800 for a text that is no date
-/// DICOM's form as people read it here; any other text stays as it is.
+/// Turns DICOM's form into the local one. Any other text stays as it is.
 QString FormatDicomDate(const QString& text);
 QString LocalDateToDicomDate(const QString& text);
 

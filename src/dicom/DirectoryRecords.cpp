@@ -14,7 +14,7 @@ constexpr TTagArray studyDate{0x0008, 0x0020}, studyTime{0x0008, 0x0030};
 constexpr TTagArray patientId{0x0010, 0x0020};
 constexpr TTagArray sopClass{0x0008, 0x0016}, sopInstance{0x0008, 0x0018}, transferSyntax{0x0002, 0x0010};
 
-// What stands for a key that the object lacks.
+// What the record gets for a key that the object lacks.
 enum class Otherwise { Nothing, Empty, Date, Time, One, Label };
 
 struct Key {
@@ -27,10 +27,10 @@ constexpr Key conceptName{{0x0040, 0xA043}, Otherwise::Nothing};
 constexpr Key contentLabel{{0x0070, 0x0080}, Otherwise::Label},
     contentDescription{{0x0070, 0x0081}, Otherwise::Empty}, creator{{0x0070, 0x0084}, Otherwise::Empty};
 
-// A kind of record, the objects that get it, and what it tells beside the common keys.
+// A kind of record, the objects that get it, and its keys beside the common ones.
 struct RecordKind {
     const char* type;
-    std::vector<const char*> classes;  // behind storageRoot; with "." at the end all below
+    std::vector<const char*> classes;  // behind storageRoot; "88." means all classes below it
     std::vector<Key> keys;
 };
 
@@ -100,7 +100,7 @@ const RecordKind& kindOf(const QString& sopClassUid) {
         {"TRACT", {"66.6"}, labelled},
         {"VALUE MAP", {"67"}, labelled},
         {"STEREOMETRIC", {"77.1.5.3"}, {}},
-        // Whoever shows a disc can tell a film by its number of frames, without reading it.
+        // With the number of frames a viewer knows a film without reading its file.
         {"IMAGE", {""}, {{{0x0008, 0x0008}, Otherwise::Empty}, {{0x0028, 0x0008}, Otherwise::Nothing}}},
     };
     const QString name =
@@ -184,7 +184,7 @@ DirectoryRecords::StudyMoment DirectoryRecords::MomentOfStudy() const {
             moment = std::min(moment, other);
     };
     consider(StudyMoment::Creation, {0x0008, 0x0012}, {0x0008, 0x0013});
-    // Captures, reports and the like can be made years later.
+    // Captures, reports and the like can be made years after the study.
     const QString uid = m_dataset.ReadTagValue(sopClass);
     if (kindOf(uid).type == QLatin1String("IMAGE") && !isSecondaryCapture(uid)) {
         consider(StudyMoment::Device, {0x0008, 0x0021}, {0x0008, 0x0031});
@@ -265,7 +265,7 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
             "Error: empty ReferencedFileID value. DirectoryRecordType IMAGE must reference a file. Record "
             "can not be "
             "included to DICOMDIR.");
-    // Only the letters a to z change.
+    // Of UTF-8 this changes only the letters a to z.
     const QByteArray id = referencedFileId.toUtf8().toUpper().replace('/', '\\');
     for (const QByteArray& component : id.split('\\'))
         if (component.size() > 8)
@@ -304,7 +304,7 @@ void DirectoryRecords::FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise)
     }
 }
 
-// When a report was verified last, and what belongs to its title.
+// Adds when a report was verified last, and the content items that belong to its title.
 void DirectoryRecords::FillReportKeys(TdcmHdrObj& record) {
     const TdcmHdrObj* observer = m_dataset.GetSubSequenceItem({0x0040, 0xA073}, 1);
     if (observer && m_dataset.ReadTagValue(0x0040, 0xA493) == "VERIFIED")

@@ -17,7 +17,8 @@ public:
 
     void FillPatient(TdcmHdrObj& record, const QString& patientId);
     void FillStudy(TdcmHdrObj& record);
-    /// When the study was made, as far as this object tells. Of several objects the smallest one counts.
+    /// When the study was made, as far as one object tells. The smallest of all objects counts: first the
+    /// better source, then the earlier time.
     struct StudyMoment {
         enum Source { Study, Device, Creation, Now } source = Now;
         QByteArray date, time;

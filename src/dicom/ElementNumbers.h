@@ -12,5 +12,5 @@ QByteArray NumbersToText(const uchar* bytes, qint64 length, Vr vr, bool bigEndia
 /// Little endian. An empty text becomes one 0, except for AT and floating-point numbers, of which a part that
 /// is no number is left out. Throws Error for a part that is no whole number where one belongs.
 QByteArray TextToNumbers(const QByteArray& text, Vr vr);
-/// Turns round each unit of that many bytes.
+/// Reverses the order of the bytes in each unit of this size.
 void SwapBytes(QByteArray& bytes, int unit);

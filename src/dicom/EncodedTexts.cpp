@@ -7,7 +7,7 @@
 
 namespace {
 
-// Letters that mean the same in every set; an escape sequence would switch to another one.
+// Whether the bytes mean the same in every character set. An escape sequence would switch to another one.
 bool isPlainAscii(const QByteArray& bytes) {
     return std::none_of(bytes.begin(), bytes.end(), [](char c) { return quint8(c) > 0x7F || c == 0x1B; });
 }

@@ -10,14 +10,14 @@ class TdcmHdrObj;
 /// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
 /// tells where within a value the set starts afresh.
 
-/// What objects without a character set are read in where their bytes fit it: the set that the user has
-/// chosen. At the start of a program, and when the choice changes.
+/// Sets the character set in which texts are read that name none, where their bytes fit it. Call at the start
+/// of a program, and when the user chooses another one.
 void ReadUnnamedTextsIn(const QString& characterSet);
-/// The set that such texts have to name elsewhere; empty when all of them are ASCII.
+/// The set that another object has to name when it gets such texts; empty when all of them are ASCII.
 QByteArray CharacterSetOfUnnamed(const QByteArray& texts);
 
-/// What a copy of the object's texts has to name: its own set, or the one that they are read in. Empty when
-/// it needs none.
+/// The set that a copy of the object's texts has to name: its own one, or the one in which they are read.
+/// Empty when it needs none.
 QByteArray CharacterSetOfCopies(const TdcmHdrObj& object);
 
 /// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.

@@ -80,7 +80,7 @@ void readRescale(const TdcmHdrObj& object, FrameInfo& info) {
     info.intercept = object.ReadTagValue(interceptTag).toDouble();
 }
 
-// The planes of a dose grid: one position for all, and how far each lies from the first.
+// Sets the position of a plane of a dose grid, whose header only has its distance from the first plane.
 void placeOnGrid(const std::vector<double>& offsets, size_t frame, FrameInfo& info) {
     const std::vector<double> first = numbers(info.position);
     const Vec3 normal = planeNormal(info.orientation);
@@ -110,7 +110,7 @@ FrameInfo topLevelInfo(const TdcmHdrObj& header) {
     return info;
 }
 
-// What stands in the groups replaces what the top level says.
+// Values in the functional groups replace those of the top level.
 void readGroups(const TdcmHdrObj& header, int frame, FrameInfo& info) {
     const auto take = [&](QString& field, TTagArray group, TTagArray tag) {
         const QString value = groupValue(header, frame, group, tag);

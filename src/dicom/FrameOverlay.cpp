@@ -7,7 +7,7 @@ namespace {
 
 constexpr int firstGroup = 0x6000, lastGroup = 0x601E, dataElement = 0x3000;
 
-// One of the planes that an image can have, each in a group of its own.
+// One overlay. An image can have several, each in a group of its own.
 class OverlayPlane {
 public:
     OverlayPlane(const TdcmHdrObj& header, int group) : m_header(header), m_group(group) {}
@@ -30,7 +30,7 @@ private:
     QByteArray Separate(const FrameLayout& layout, int frame) const {
         const qint64 rows = std::clamp<qint64>(Number(0x0010, 0), 0, 0xFFFF);
         const qint64 columns = std::clamp<qint64>(Number(0x0011, 0), 0, 0xFFFF);
-        // It can cover several frames, beginning at one of them.
+        // An overlay can cover several frames, beginning at one of them.
         const qint64 frames = std::max<qint64>(1, Number(0x0015, 1));
         const qint64 firstFrame = Number(0x0051, 1) - 1;
         if (frames > 1 && (frame < firstFrame || frame >= firstFrame + frames)) return {};
@@ -49,7 +49,7 @@ private:
         return plane;
     }
 
-    // In a bit of the pixel words that no value uses.
+    // Reads an overlay that is stored in an unused bit of the pixel words.
     QByteArray Embedded(const FrameLayout& layout, const QByteArray& stored) const {
         const qint64 bit = Number(0x0102, 0);
         const bool isUnused = bit > layout.highBit || bit + layout.bitsStored <= layout.highBit;

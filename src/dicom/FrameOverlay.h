@@ -7,5 +7,5 @@
 /// Empty when there is none. stored are the frame's pixels, whose unused bits can hold it.
 QByteArray ReadOverlay(const TdcmHdrObj& header, const FrameLayout& layout, const QByteArray& stored,
                        int frame);
-/// Whether bits of the pixel words that no value uses hold one.
+/// Whether an overlay is stored in unused bits of the pixel words.
 bool HasOverlayInPixels(const TdcmHdrObj& header);

@@ -1,4 +1,4 @@
-// From stored pixels to the one layout that all callers know.
+// Turns stored pixels into the one layout that all callers know.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -91,8 +91,8 @@ void describeWords(PixelFrame& frame, const FrameLayout& layout) {
     frame.isSigned = layout.isSigned;
 }
 
-// Lossy coding leaves values beyond the stored bits, and some programs have unpacked them so. Cut to their
-// bits, the brightest places would be black.
+// Limits values to what the stored bits can hold. Lossy coding leaves larger ones, and some programs have
+// stored them unpacked. Merely cut to their bits, the brightest places would be black.
 void limitLossy(const TdcmHdrObj& header, const FrameLayout& layout, QByteArray& stored) {
     if (layout.bitsAllocated != 16 || layout.bitsStored == 16 || layout.highBit + 1 != layout.bitsStored)
         return;
@@ -104,7 +104,7 @@ void limitLossy(const TdcmHdrObj& header, const FrameLayout& layout, QByteArray&
                    [=](quint16 value) { return std::min(value, highest); });
 }
 
-// In place: frames can be large.
+// Works in place, since frames can be large.
 void sixteenBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) {
     describeWords(frame, layout);
     stored.truncate(qsizetype(layout.pixels()) * 2);
@@ -272,7 +272,7 @@ void fillColour(PixelFrame& frame, const FrameLayout& layout, StoredFrame stored
     frame.highest = 255;
 }
 
-// isAlone: the dataset has no other frame.
+// `isAlone`: the dataset holds only this frame.
 PixelFramePtr readFrame(const TdcmHdrObj& header, IDcmDataset* dataset, int number, bool isAlone,
                         QString& colorModel) {
     QString reason;

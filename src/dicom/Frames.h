@@ -1,7 +1,7 @@
 #pragma once
 
-/// A picture and what the header says of it, always in the same layout: how the file stores colours, overlays
-/// and the values of single frames ends here. TdcmHdrObj (dicom/DcmHdrObj.h) delivers these types.
+/// A picture and what the header says about it, always in the same layout, however a file stores colours,
+/// overlays and the values of single frames. TdcmHdrObj (dicom/DcmHdrObj.h) delivers these types.
 
 #include <QByteArray>
 #include <QString>
@@ -14,14 +14,14 @@ struct FrameKey {
     QString file;
     int frame = 1;
 
-    /// Without "#FRM" and one to nine digits at the very end it is the first frame of a file of that name.
+    /// Reads the text form. Without "#FRM" and one to nine digits at its end it names the first frame.
     static FrameKey parse(const QString& text);
     QString text(int frameCount) const;  ///< the plain file name when frameCount < 2
     bool operator==(const FrameKey&) const = default;
 };
 
-/// The number of frames of an object, of as many as it claims: damaged and made-up headers claim any number.
-/// At least 1, and no more than the file has room for: its bytes at first, or both values in another unit.
+/// The number of frames to believe when an object claims so many: damaged and made-up headers claim any
+/// number. At least 1, and no more than the file has room for. Both sizes have the same unit, at first bytes.
 int BelievableFrames(qint64 claimed, qint64 room = std::numeric_limits<qint64>::max(),
                      qint64 smallestFrame = 10);
 
@@ -47,9 +47,9 @@ struct PixelFrame {
 };
 using PixelFramePtr = std::shared_ptr<const PixelFrame>;
 
-/// A table that values go through: modality or VOI LUT, of which the first one counts.
+/// A table that maps values: the first modality or VOI LUT of an object.
 struct ValueTable {
-    /// What the first entry stands for; can be below 0.
+    /// The value to which the first entry belongs; can be below 0.
     int first = 0;
     int bits = 8;  ///< what the highest entry needs, at least 8
     std::vector<quint16> entries;

@@ -59,8 +59,8 @@ HeaderReader::PixelPlace HeaderReader::Read(HeaderSource& source) {
     return m_pixels;
 }
 
-// Behind the preamble and "DICM"; without them only a dataset that begins with one of the first groups is
-// taken.
+// Returns where the elements begin: behind the preamble and "DICM". A dataset without them is only taken when
+// it begins with one of the first groups; otherwise the result is -1.
 qint64 HeaderReader::FindStart() {
     const auto isMark = [](const uchar* bytes) { return bytes && std::equal(bytes, bytes + 4, "DICM"); };
     if (isMark(m_source->At(128, 4))) return 132;
@@ -106,7 +106,7 @@ HeaderReader::Syntax HeaderReader::DetectSyntax(qint64 position, const QByteArra
 bool HeaderReader::ReadElementHeader(qint64 position, Syntax syntax, Element& element) {
     const uchar* bytes = m_source->At(position, 8);
     if (!bytes) return false;
-    // In memory each takes a multiple of its eight bytes, which deflated are next to nothing.
+    // A small deflated file can hold so many elements of eight bytes that they would fill the memory.
     if (++m_elements > FileStructure::maxElements) {
         m_header.Notify(QStringLiteral("There are more elements than any image has; the rest is left out."));
         return false;
@@ -182,7 +182,7 @@ qint64 HeaderReader::ReadElement(TdcmHdrObj& target, const Element& element, Syn
         const qint64 end = ReadSequence(target, element, syntax, depth);
         if (!m_stopped) return end;
         m_stopped = false;
-        target.DeleteTag(element.tag);  // bytes that only begin like one
+        target.DeleteTag(element.tag);  // these bytes only begin like a sequence
     }
 
     if (element.length > longestValue) {
@@ -217,8 +217,8 @@ void HeaderReader::Store(TdcmHdrObj& target, const Element& element, Vr vr, cons
     tag.SetValue(std::move(value));
 }
 
-// The file's own VR, except where it says nothing ("UN") or where a way through implicit VR took it from the
-// suite's own private elements.
+// The VR in the file. Instead of "UN", and for the suite's own private elements, the dictionary's counts: a
+// program that stores them with implicit VR loses theirs.
 Vr HeaderReader::VrOf(const TdcmHdrObj& target, const Element& element, const DictionaryEntry* entry) const {
     const bool isOwnPrivate = entry && element.tag.Group % 2 && element.tag.Element != 0x0010 &&
                               target.HasOwnPrivateCreator(element.tag.Group);
@@ -309,7 +309,7 @@ int HeaderReader::PixelSwapSize(const TdcmHdrObj& header, Vr vr) {
     return header.ReadTagValue(0x0028, 0x0100).toInt() == 32 ? 4 : 2;
 }
 
-// What firstFrameOnly keeps of the pixels: everything unless there are several plain frames.
+// How many bytes firstFrameOnly keeps of the pixels: all, unless there are several plain frames.
 qint64 HeaderReader::FirstFrameSize(const TdcmHdrObj& target) const {
     const auto number = [&](int element) { return target.ReadTagValue(0x0028, element).toLongLong(); };
     const bool isPlain = number(0x0008) > 1 && !target.ReadTagValue(0x0028, 0x0004).contains("YBR");

@@ -12,7 +12,7 @@ public:
     struct Options {
         bool readPixelData = false;   ///< keep pixel data in the tree, not only their place
         bool firstFrameOnly = false;  ///< of uncompressed frames keep the first one
-        bool endsAtPixels = false;    ///< pass over nothing that is not kept
+        bool endsAtPixels = false;    ///< stop at pixel data that are not kept
     };
     struct PixelPlace {
         qint64 offset = 0;  ///< of the value in the file; 0 without pixel data and in deflated files
@@ -24,12 +24,12 @@ public:
     HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}
     PixelPlace Read(HeaderSource& source);
 
-    /// Reads a file into the header without looking where each compressed frame begins: a film on a slow disc
-    /// would be read as a whole. Of the frames that it claims, FrameCount then believes as many as the file
-    /// has room for.
+    /// Reads a file into the header without looking where each compressed frame begins: for that a film would
+    /// have to be read as a whole, which takes long on a slow disc. FrameCount then believes as many of the
+    /// claimed frames as the file has room for.
     static void ReadUpToPixels(TdcmHdrObj& header, const QString& fileName);
 
-    /// The units in which the pixel data of a big-endian file are turned round.
+    /// The size of the units whose bytes have to be reversed in big-endian pixel data.
     static int PixelSwapSize(const TdcmHdrObj& header, Vr vr);
 
 private:
@@ -78,6 +78,6 @@ private:
     Options m_options;
     HeaderSource* m_source = nullptr;
     PixelPlace m_pixels;
-    int m_elements = 0;  ///< and items, in all
+    int m_elements = 0;  ///< elements and items read so far
     bool m_stopped = false;
 };

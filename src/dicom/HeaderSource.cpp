@@ -69,7 +69,7 @@ bool InflatingSource::InflateMore() {
     while (available > 0 && !m_packed.Holds(m_position, available)) available /= 2;
     const uchar* input = available > 0 ? m_packed.At(m_position, available) : nullptr;
 
-    // Without further input the last bytes can still wait inside.
+    // When the input has ended, zlib can still hold the last bytes.
     uchar output[4 * packedStep];
     z_stream& z = m_stream->z;
     z.next_in = const_cast<uchar*>(input);

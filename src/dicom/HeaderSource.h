@@ -18,7 +18,7 @@ public:
     }
     /// Whether the source holds that many bytes from position on; reads nothing of a file.
     virtual bool Holds(qint64 position, qint64 length) = 0;
-    /// A source whose end is only known by inflating everything before it.
+    /// Whether the source's end is only known by inflating everything before it.
     virtual bool IsInflated() const { return false; }
     /// Off while the reader jumps from one piece of pixel data to the next.
     void SetReadsAhead(bool on) { m_readsAhead = on; }

@@ -49,7 +49,7 @@ void HeaderWriter::WriteMetaInformation(const TdcmHdrObj& header) {
             elements[entry.Tag().Element] = {entry.tag->VrCode(), entry.tag->Value()};
 
     elements[0x0001] = {"OB", QByteArray("\0\1", 2)};
-    // How this writer works, whatever file the elements came from.
+    // The transfer syntax of this writer, whatever file the elements came from.
     if (!m_options.isCompressed) elements[0x0010] = {"UI", "1.2.840.10008.1.2.1"};
     const auto followDataset = [&](int element, TTagArray source) {
         const QByteArray uid = header.ReadTagValueAsANSIString(source);

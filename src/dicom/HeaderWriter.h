@@ -12,7 +12,7 @@ public:
         /// Also completes the meta information, so that the result is a valid file.
         bool withPreamble = false;
         bool withPixelData = false;  ///< group 7FE0 of the dataset
-        /// The pixel data, which keep their form and the header's transfer syntax.
+        /// Whether the pixel data are compressed. They keep their form and the header's transfer syntax.
         bool isCompressed = false;
     };
 

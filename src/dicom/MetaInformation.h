@@ -2,7 +2,7 @@
 
 #include <QString>
 
-/// What objects made by this installation say of their maker, as installation.ini has it.
+/// What objects made by this installation say about their maker, from installation.ini.
 QString UidRoot();  ///< without a final dot
 QString InstallationManufacturer();
 QString ImplementationClassUid();  // the root with ".0"

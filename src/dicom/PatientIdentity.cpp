@@ -9,9 +9,9 @@
 
 namespace {
 
-// What people and devices leave out, or replace by one another.
+// Whether people and devices leave this character out, or replace it by others like it.
 bool isSeparator(QChar character) {
-    if (character >= 'A' && character <= 'Z') return false;  // by far the most
+    if (character >= 'A' && character <= 'Z') return false;  // nearly all characters
     return character.isSpace() || character == '.' || character.category() == QChar::Punctuation_Dash ||
            QStringView(u"'`´‘’ʼ").contains(character);
 }
@@ -31,7 +31,7 @@ QString middleName(const QString& name) {
     return ComparableWord(partOf(name.section('=', 0, 0), 2));
 }
 
-// A name of which no letter could be read tells nothing.
+// The name for comparisons; empty when no letter of it could be read.
 QString readableName(const QString& text) {
     const QString name = ComparableName(text);
     const auto isReadable = [](QChar letter) { return letter.isLetterOrNumber(); };

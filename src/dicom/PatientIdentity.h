@@ -7,27 +7,27 @@
 
 class TdcmHdrObj;
 
-/// Whose an object is, as it says itself or as a list has it.
+/// The patient of an object, as the object itself or a list names him.
 struct PatientIdentity {
     QString name, id;  ///< the name in DICOM's form or as people read it
-    QDate birth;       ///< null when it is not told
+    QDate birth;       ///< null when it is not known
 
     static PatientIdentity Of(const TdcmHdrObj& object);
-    /// One element of an object; those that are none of the three change nothing.
+    /// Takes over an element when it is the name, ID or birth date.
     void Take(TTagArray tag, const QString& value);
 };
 
-/// What the patient of an object is to the one who is known. Each answer asks for more care than the last.
+/// How the patient of an object compares with the known one. Each answer asks for more care than the last.
 enum class PatientMatch {
     Same,       ///< nothing differs; the object may tell more than is known
     LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
-    Corrected,  ///< ID or birth date is another one
-    Renamed,    ///< the name is another one, nothing else
+    Corrected,  ///< ID or birth date differs
+    Renamed,    ///< only the name differs
     Another     ///< neither name nor ID is the same, or two of the three differ. What either side lacks is
                 ///< not the same; a lacking birth date makes no difference.
 };
 
-/// The one place that decides it. Names count as ComparableName has them, IDs without case.
+/// The one place that compares patients. Names are compared by ComparableName, IDs regardless of case.
 PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known);
 
 /// On a disc one patient has one ID and one name; a birth date may be lacking.

@@ -28,7 +28,7 @@ QString PNToDisplayName(const QString& name) {
 }
 
 QString ShownText(const QString& text) {
-    static constexpr QChar begin(0x2068), end(0x2069);  // with a direction of its own
+    static constexpr QChar begin(0x2068), end(0x2069);  // the text between them has its own direction
     QString shown = text;
     shown.removeIf([](QChar c) {
         return (c >= QChar(0x202A) && c <= QChar(0x202E)) || (c >= QChar(0x2066) && c <= end);

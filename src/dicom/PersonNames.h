@@ -5,8 +5,8 @@
 /// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
 /// them in anonymous studies.
 QString PNToDisplayName(const QString& name);
-/// A text from outside that stands among others: one that is written from right to left does not turn the
-/// dates and numbers beside it round.
+/// Makes a text from outside fit to stand beside others: one that is written from right to left cannot change
+/// the order of the dates and numbers beside it.
 QString ShownText(const QString& text);
 /// Either form without its empty parts, for places where a name is only shown: "Doe, John, Dr.".
 QString ShownName(const QString& name);

@@ -31,12 +31,12 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
     const auto offset = [&table](int number) {
         return qFromLittleEndian<quint32>(table.constData() + 4 * (number - 1));
     };
-    const bool isTrue = table.size() == 4 * header.FrameCount() && offset(1) == 0;  // some are not
+    const bool isTrue = table.size() == 4 * header.FrameCount() && offset(1) == 0;  // some tables are wrong
     if (frame > 1 &&
         (!isTrue || offset(frame) <= offset(frame - 1) || !file.seek(file.pos() + offset(frame))))
         return {};
     const QByteArray bytes = readItem();
-    // A frame can have several fragments: all forms of JPEG say where they end.
+    // A frame can have several fragments. With JPEG's end mark this one is the whole frame.
     return isRle || bytes.last(std::min<qsizetype>(4, bytes.size())).contains("\xFF\xD9") ? bytes
                                                                                           : QByteArray();
 }
@@ -46,7 +46,7 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
 bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
     const FrameKey key{header.FileName(), frame};
     if (key == m_alone) return true;
-    // A film that is cut off cannot be opened, and has its first frames.
+    // A film that is cut off cannot be opened, but its first frames can be read one by one.
     const bool isOpen = key.file == m_file && m_dataset && m_dataset->TagExists(0x7FE0, 0x0010, false);
     if (header.FrameCount() < 2 || isOpen) return false;
     const QByteArray fragment = fragmentOf(header, frame);
@@ -86,8 +86,7 @@ IDcmDataset* PixelAccess::Dataset(const TdcmHdrObj& header) {
 }
 
 // Some programs write compressed pixels behind implicit elements, against their transfer syntax. The toolkit
-// gets lost in such a file; it takes a copy whose elements are written anew, around the same compressed
-// pixels.
+// cannot read such a file, but a copy whose elements are written anew around the same pixels.
 bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     TdcmHdrObj whole;
     whole.SetReadPixelData(true);
@@ -95,7 +94,7 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     return whole.HasWholePixelSequence() && LoadCopy(whole);
 }
 
-// In memory: a film that runs needs one for each frame.
+// Makes the copy in memory, since a running film needs one for each frame.
 bool PixelAccess::LoadCopy(const TdcmHdrObj& header, const QByteArray& pixels) {
     QFile copy;
     try {

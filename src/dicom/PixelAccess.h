@@ -5,8 +5,8 @@
 
 /// Reads frames for one thread. Plain pixels come from the file itself; the toolkit's dataset is opened only
 /// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search.
-/// Where a film tells the places of its frames, they are taken out of it one by one: to open it takes a slow
-/// disc as long as to read it, and it would stand still meanwhile.
+/// Where a film has a table of its frames, they are read one by one: opening the whole film takes as long as
+/// reading it, and on a slow disc it would stand still meanwhile.
 class PixelAccess {
 public:
     /// Counted from 1; a number above the count gives the last frame. Only reads the header, which several
@@ -27,7 +27,7 @@ private:
     bool LoadCopy(const TdcmHdrObj& header, const QByteArray& pixels = {});
 
     DatasetPtr m_dataset;
-    QString m_file;    ///< that the dataset holds, or could not read
-    FrameKey m_alone;  ///< or the frame that is all of it
+    QString m_file;    ///< the file that the dataset holds, or could not read
+    FrameKey m_alone;  ///< the frame that the dataset holds instead
     QString m_colorModel;
 };

@@ -2,6 +2,6 @@
 
 #include "dicom/Frames.h"
 
-/// Saves a frame as a picture file of its own size: as it looks when it is opened, without texts in its
+/// Saves a frame as a JPEG file in its full size. It looks as when it is opened, without the texts in the
 /// corners. Any thread. Throws Error.
 void SaveWholePicture(const FrameKey& frame, const QString& fileName);

@@ -33,7 +33,7 @@ void Pseudonyms::Apply(const QString& file) {
 
     const QString written = file + ".anm";
     check(object->SaveFile(Utf16(written), object->GetOriginalXfer(), 1, 3, 0, 0, 0));
-    object->Clear();  // lets go of the file
+    object->Clear();  // closes the file
     if (!QFile::remove(file) || !QFile::rename(written, file)) {
         QFile::remove(written);
         throw Error(file + ": the file could not be replaced");

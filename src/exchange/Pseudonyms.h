@@ -5,13 +5,13 @@
 
 #include "dicom/Anonymizer.h"
 
-/// Other names for the patients of studies that leave the house. All objects of a study get the same ones for
-/// as long as this object lives. Any thread.
+/// Replaces the names of patients in studies that leave the house. All objects of a study get the same new
+/// ones, as long as this object lives. Any thread.
 class Pseudonyms {
 public:
-    /// First of all objects that go along: what one of them tells, a text in another may repeat.
+    /// Call this for all objects before the first Apply: one header's name may be in another object's text.
     void Learn(const TdcmHdrObj& header);
-    /// Makes a DICOM file anonymous. Throws Error, and the file is as it was.
+    /// Makes a DICOM file anonymous. When it throws Error, the file must not be handed on.
     void Apply(const QString& file);
 
 private:

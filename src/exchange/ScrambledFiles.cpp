@@ -12,7 +12,7 @@
 #include "core/ValueCoding.h"
 
 namespace {
-constexpr int passwordLine = 26, lines = 65;  // the others are noise
+constexpr int passwordLine = 26, lines = 65;  // the other lines are noise
 
 // Up to 29 different signs.
 QString noise() {

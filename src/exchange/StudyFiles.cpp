@@ -31,7 +31,7 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
     const bool isStored = row.has_value();
     TStudyInfo study = ticked;
     study.Series.clear();
-    // The device can have corrected them since the study was ticked.
+    // The device may have corrected these texts since the study was ticked.
     if (row)
         for (const auto text : {&TStudyInfo::PatientName, &TStudyInfo::PatientID, &TStudyInfo::PatientBD,
                                 &TStudyInfo::PatientSex, &TStudyInfo::StudyDescription})
@@ -104,8 +104,8 @@ bool CopyForReaders(QFile& file, const QString& copy) {
         QFile::remove(copy);
         return false;
     };
-    // QFile waits for the disc after each file, but also copies to shares and sticks where nobody may set
-    // rights.
+    // The second try is QFile, which waits for the disc after each file. It also copies to shares and sticks
+    // where nobody may set rights.
     if (!isCopied() && !file.copy(copy)) return false;
     const QFile::Permissions readers =
         QFile::permissions(QFileInfo(copy).path()) & (QFile::ReadGroup | QFile::ReadOther);

@@ -5,30 +5,28 @@
 class QFile;
 class QWidget;
 
-/// What leaves the house of ticked studies, whoever carries it: discs, mails, other programs.
+/// The files of ticked studies, for discs, mails and other programs.
 
-/// A ticked study, as it is called now, with the series that go along and all their objects, in the order in
-/// which they are shown. From the database, or as the row knows its own files where there is none. A ticked
-/// series that is not here has no objects. UI thread.
+/// Returns a ticked study with its present patient data, and with its ticked series and all their objects in
+/// the order in which they are shown. A study that is not in the database keeps the files that its row names.
+/// A ticked series that is not here has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
-/// Since devices go on sending while studies leave the house: those of which the database has more by now
-/// than these files, with the number of the others. UI thread.
+/// Names the studies of which the database has more by now than `files`, with the number of the others:
+/// devices go on sending meanwhile. UI thread.
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);
 QString ArrivedMeanwhileText();
 QStringList FilesOf(const TArrStudyInfo& studies);
-/// Tells it, when there is something.
+/// Shows these studies to the user, when there are any.
 void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QStringList& files);
 
-/// Why an object cannot leave the house whole: its file is missing or cut off. Empty for all others. For a
-/// worker.
+/// Why an object's file is incomplete: missing or cut off. Empty for complete ones. For a worker.
 QString MissingPart(const QString& file);
 
-/// Copies a stored object, which is its owner's alone: whoever may read the folder can read the copy. False
-/// when that fails; `file` says why. The copy can still wait in the memory: DurableFiles::flushDisc brings
-/// all copies to the disc at once. For a worker.
+/// Copies a stored object, which only its owner can read. Whoever may read the target folder can read the
+/// copy. False when that fails; `file` has the reason. The copy can still be in memory alone:
+/// DurableFiles::flushDisc brings all copies to the disc at once. For a worker.
 bool CopyForReaders(QFile& file, const QString& copy);
 
-/// Objects of a series that lie in its folder without being registered; others can lie there, too. For a
-/// worker.
+/// Objects of this series that lie in its folder, but are not in the database. For a worker.
 QStringList UnlistedFiles(const TSeriesInfo& series);

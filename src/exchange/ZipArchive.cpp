@@ -26,7 +26,7 @@ struct ZipCloser {
 using Archive = std::unique_ptr<zip_t, ZipCloser>;
 using Entry = std::unique_ptr<zip_file_t, ZipCloser>;
 
-constexpr qint64 reserve = 500ll << 20;  // bytes: a full disc keeps the server from receiving
+constexpr qint64 reserve = 500ll << 20;  // bytes that stay free, so that the server can receive
 
 constexpr zip_uint32_t unixLink = 0120000, unixKind = 0170000;
 
@@ -62,8 +62,8 @@ struct Unpacking {
     }
 };
 
-// Returns libzip's error code, 0 when the whole entry was written. An entry that grows beyond its own size is
-// made to fill the disc.
+// Returns libzip's error code, 0 when the whole entry was written. An entry that unpacks to more than its
+// stated size is meant to fill the disc: reading stops there.
 int extract(zip_t* archive, const zip_stat_t& facts, const QString& path, Unpacking& progress) {
     const Entry entry(zip_fopen_index(archive, facts.index, 0));
     if (!entry) return zip_error_code_zip(zip_get_error(archive));
@@ -110,7 +110,7 @@ qint64 sizeOfAll(zip_t* archive, zip_int64_t count) {
     return bytes;
 }
 
-// What is compressed or scrambled already only costs time.
+// Packing files that are compressed or scrambled already only costs time.
 bool isWorthPacking(const QString& file) {
     static const QStringList small{"enc", "jpg", "jpeg", "zip"};
     return !small.contains(QFileInfo(file).suffix().toLower());
@@ -181,7 +181,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
             (facts.valid & ZIP_STAT_ENCRYPTION_METHOD) && facts.encryption_method != ZIP_EM_NONE;
         if (isWrongPassword(code) || (isEncrypted && (code == ZIP_ER_CRC || code == ZIP_ER_ZLIB))) {
             QFile::remove(place);
-            // Umlauts are written in one of two ways.
+            // A password with umlauts has two encodings: both are tried.
             if (passwords.isEmpty()) {
                 const QString password = questions.password(asked);
                 if (password.isEmpty() && !hasOpened) return Outcome::Cancelled;
@@ -225,8 +225,8 @@ bool ZipArchive::Pack(const QString& path, const QStringList& files, const QStri
         throw Error(path + ": " + QString::fromUtf8(archive ? zip_strerror(archive.get()) : strerror(errno)));
     };
     check(archive != nullptr);
-    // Programs of this country read Windows' letters; what those lack would be lost, and the password with
-    // it.
+    // ZIP programs expect the password in the Windows character set. One that does not fit into it is written
+    // in UTF-8.
     const QByteArray ansi = EncodeAnsi(password),
                      key = DecodeAnsi(ansi) == password ? ansi : password.toUtf8();
     for (const QString& file : files) {

@@ -9,22 +9,23 @@ class ZipArchive {
 public:
     /// Both are called in the thread that unpacks.
     struct Questions {
-        /// An empty answer cancels, or, when another entry has been opened before, leaves out the one that is
-        /// asked for. `again`: the one before was wrong.
+        /// Asks for a password. An empty answer cancels; once an encrypted entry has been opened, it only
+        /// leaves out the present one. `again`: the password before was wrong.
         std::function<QString(bool again)> password;
         /// Percent done; false cancels.
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
-    /// What could be read of a damaged entry stands where it belongs, with this behind its name. A file of
-    /// this name alone: of others nothing could be read.
+    /// The ending that marks the file of a damaged entry, which holds what could be read of it. A file with
+    /// only this name says that of other entries there is nothing.
     static constexpr char Remains[] = ".left-out";
 
-    /// For a worker. The target folder exists. Failed: `problem` names the archive and the reason. `leftOut`:
-    /// entries that are damaged or refused, each with its reason; the others are there.
+    /// Unpacks an archive into an existing folder. Failed: `problem` names the archive and the reason.
+    /// `leftOut` gets the entries that are damaged or refused, each with its reason; all others are unpacked.
+    /// For a worker.
     static Outcome Unpack(const QString& archive, const QString& target, const Questions& questions,
                           QString& problem, QStringList* leftOut = nullptr);
-    /// Why there is nothing, in the user's language. UI thread.
+    /// Why nothing was unpacked, in the user's language. UI thread.
     static QString InWords(Outcome outcome, const QString& problem);
 
     /// Makes an archive of these files, without their folders. A password protects them as every ZIP program

@@ -21,7 +21,7 @@ constexpr int nameWidth = 264;
 constexpr int valueWidth = 236;
 
 struct Rule {
-    const char* letters;  // a regular expression for one of them
+    const char* letters;  // a regular expression for one letter
     int length;           // 0: any
     bool capitals = false;
 };
@@ -80,21 +80,21 @@ public:
         auto* edit = new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
-        // The length holds for what is typed: a stored text stays whole.
+        // The limit counts for typed texts. A longer stored text is not cut.
         if (rule.length > 0)
             edit->setMaxLength(std::max(rule.length, int(index.data(Qt::EditRole).toString().size())));
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
         // For Qt, a letter that the validator has made a capital is no change by the user.
         connect(edit, &QLineEdit::textEdited, edit, [edit] { edit->setModified(true); });
-        // The view selects the whole text. A date is typed anew; whoever corrects a letter begins at the end.
+        // The view selects the whole text, as a date needs it. For a correction the cursor goes to the end.
         if (kind != AttributeRule::Date)
             QMetaObject::invokeMethod(
                 edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 
-    // Who only clicks into a field changes nothing. A date is shown as it was understood.
+    // A click into a field changes nothing. A typed date is shown as it was understood.
     void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override {
         const auto* edit = static_cast<QLineEdit*>(editor);
         if (!edit->isModified()) return;
@@ -104,7 +104,7 @@ public:
         model->setData(index, date ? place.DateToStr(*date) : edit->text(), Qt::EditRole);
     }
 
-    // The tag stands quietly at the right of the name.
+    // Paints the tag in a muted colour at the right of the name.
     void paint(QPainter* painter, const QStyleOptionViewItem& option,
                const QModelIndex& index) const override {
         QStyledItemDelegate::paint(painter, option, index);

@@ -5,7 +5,7 @@
 
 #include "core/Tags.h"
 
-/// What a DICOM attribute takes, while it is typed and when it is pasted.
+/// The letters that a DICOM attribute accepts, typed or pasted.
 enum class AttributeRule {
     CodeString,  ///< capitals, digits, blank and "_"
     IntegerString,
@@ -14,7 +14,7 @@ enum class AttributeRule {
     DecimalString,
     Time,
     Uid,
-    Date,  ///< as people write it here
+    Date,  ///< in the local form
     Sex,
     FreeText
 };
@@ -29,8 +29,8 @@ struct Attribute {
     bool IsChanged() const { return value != stored; }
 };
 
-/// Attributes and their values. What differs from the objects is bold, what will be emptied stands there
-/// struck out.
+/// Attributes and their values. A changed value is bold. When it is emptied, the stored one is shown struck
+/// out.
 class AttributeModel : public QAbstractTableModel {
     Q_OBJECT
 public:
@@ -40,7 +40,7 @@ public:
     QString Value(TTagArray tag) const;
     /// A tag that the table lacks changes nothing.
     void SetValue(TTagArray tag, const QString& value);
-    void SetStored(TTagArray tag, const QString& value);  ///< and shown
+    void SetStored(TTagArray tag, const QString& value);  ///< also as the new value
     void SetTitle(const QString& title, const QString& valueTitle);
     void SetReadOnly(bool readOnly) { m_readOnly = readOnly; }
     void Remove(TTagArray tag);
@@ -59,7 +59,7 @@ private:
     bool m_readOnly = false;
 };
 
-/// Shows them, all at once, and edits the values. Arrow keys go on in the next table.
+/// Shows all attributes without scrolling, and edits them. Arrow keys lead on into the neighbour tables.
 class AttributeTable : public QTableView {
     Q_OBJECT
 public:

@@ -48,7 +48,7 @@ void setText(QWidget* field, const QString& text) {
     list->setCurrentIndex(std::max(0, list->findText(text)));
 }
 
-// Rows name people as they are read; elements as DICOM has it.
+// A name in DICOM's form, also when it comes from a row, which has it as people read it.
 QString personName(const QString& name) {
     return name.contains('^') ? name : DisplayNameToPN(name);
 }
@@ -334,7 +334,7 @@ void TDIFrameCustom::ClearInputMaskContent() {
 void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
     for (QWidget* field : std::as_const(m_studyLevel)) field->setEnabled(enable);
     lbAdded->setVisible(!enable);
-    // One study cannot become several.
+    // Pictures for a stored study cannot make several studies.
     static_cast<QStandardItemModel*>(cbDependencies->model())->item(0)->setEnabled(enable);
     if (!enable && cbDependencies->currentIndex() == 0) {
         cbDependencies->setCurrentIndex(1);

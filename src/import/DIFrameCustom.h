@@ -17,20 +17,20 @@ class QVBoxLayout;
 class TDateField;
 class TdcmHdrObj;
 
-/// Says whose the imported pictures are: patient and study. Each edition adds its patient's fields. Lists
-/// whose entries the user adds and removes are kept in "ImportToDicom.ini".
+/// The fields for patient and study of the imported pictures. The editions for humans and animals add their
+/// own. Lists whose entries the user adds and removes are kept in "ImportToDicom.ini".
 class TDIFrameCustom : public QWidget {
     Q_OBJECT
 public:
-    /// The ini file lies in that folder.
+    /// `IniDirectory` holds the ini file.
     TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner);
 
-    /// Keeps the choices that the next start shows again.
+    /// Stores the choices that the next start shows again.
     void PrepareDestruction();
     virtual void ClearInputMaskContent();
     /// False: the study exists, and its own data cannot change here.
     void SwitchStudyLevelTags(bool enable);
-    /// "Doe^John". While nobody types, the name as it was set, with parts that no field shows.
+    /// "Doe^John". Until somebody types, this is the name as it was set, with parts that no field shows.
     QString PatientName() const;
     virtual void SetPatientName(const QString& name);
     virtual QString PatientID() const = 0;
@@ -42,21 +42,21 @@ public:
     QDate StudyDate() const;
     void SetStudyDate(const QDate& date);
 
-    /// A row of whatever source. What it lacks is emptied.
+    /// Shows a study's row from any source. Fields without a value in the row are emptied.
     void ShowStudy(const TStudyInfo& study);
-    /// Only what the settings of the worklist take over. What an order before has brought goes; of another
-    /// patient nothing stays but what was typed since.
+    /// Shows an order of the worklist, as far as the settings take it over, and removes the texts of the
+    /// order before. When the patient changes, only texts that were typed since then stay.
     void ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings);
-    /// All that a stored file says of its patient and study.
+    /// Shows all that a stored file says about its patient and study.
     virtual void ShowFile(const TdcmHdrObj& file);
-    /// What is shown now is no work of the user's: a next order may empty it.
+    /// Call after filling the fields: texts that nobody typed are removed by an order for another patient.
     void TextsAreGiven();
 
-    /// What every object of the import gets.
+    /// Adds the elements that every object of the import gets.
     virtual void TakeInto(FinalObject& object) const;
-    /// Marks the fields without which nobody would find the pictures again.
+    /// Marks empty fields without which nobody would find the pictures again.
     void MarkMissing(bool hasItems);
-    /// False, with a word below the patient and the focus in the field, for what cannot be stored.
+    /// False when a value cannot be stored: its field then has the focus, with the reason below the patient.
     bool Check();
 
     ImageFields* Image;  ///< stands below the picture; shown and owned by the window
@@ -81,12 +81,12 @@ protected:
     static QLayout* MakeRow(std::initializer_list<std::pair<QLayout*, int>> fields);  ///< each with its share
     QLineEdit* MakeEdit(const char* name);
     QComboBox* MakeList(const char* name);
-    /// With buttons that add and remove entries.
+    /// A list with buttons that add and remove entries.
     QLayout* MakeEditableField(const char* label, const char* caption, QComboBox* list);
-    /// Birth date and sex of a patient who is in the database already: they stand in their fields as soon as
-    /// name and ID are there, unless something was typed, and go when these become another patient's.
+    /// Fills in birth date and sex of a patient who is in the database already, as soon as name and ID are
+    /// there, unless something was typed. They are removed when name or ID change.
     void TakeStoredPatient();
-    /// Fills the lists from the file, once all are made.
+    /// Fills the lists from the ini file. Call when all lists have been made.
     void LoadLists();
     virtual QString SectionOf(const QComboBox* list) const;
     virtual void ComboBoxAddClick(QComboBox* list);
@@ -94,9 +94,9 @@ protected:
     void FillList(QComboBox* list);
 
     QVBoxLayout* m_patient;        ///< for the fields of the edition
-    QList<QWidget*> m_studyLevel;  ///< what belongs to the study
+    QList<QWidget*> m_studyLevel;  ///< fields that a stored study fixes
     QList<QLineEdit*> m_wanted;
-    QList<QWidget*> m_personal;  ///< what goes with the patient; of two the one that empties the other first
+    QList<QWidget*> m_personal;  ///< of the patient; a field that empties another one comes first
     IniFile m_ini;
 
 private:
@@ -118,7 +118,7 @@ private:
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
-    bool m_makesSeveralStudies = false;  ///< again, once nothing is added to a stored one
+    bool m_makesSeveralStudies = false;  ///< the choice before a stored study ruled it out
 };
 
 /// A human patient.

@@ -13,9 +13,9 @@ public:
 
     QString PatientID() const override;
     void SetPatientID(const QString& id) override;
-    /// What stands before the separator is the owner's, else all is the animal's.
+    /// The owner's name, "^" or a comma, and the animal's. Without a separator it is the animal's alone.
     void SetPatientName(const QString& name) override;
-    /// Empty while only the animal's name speaks of an owner.
+    /// Empty when the owner is known only from the patient's name.
     QString ResponsiblePerson() const override;
     void ClearInputMaskContent() override;
     void ShowFile(const TdcmHdrObj& file) override;

@@ -29,7 +29,7 @@ void putPixel(TSCType type, QRgb pixel, char* target) {
             *target = char(255 - qGreen(pixel));
             break;
         case SC_12bit: {
-            // A picture has 8 bits: noise in the others keeps their steps out of sight.
+            // A picture has 8 bits. Noise in the other four hides the steps between its grey values.
             const int value = highest12 - 16 * mean(pixel) + int(QRandomGenerator::global()->bounded(16));
             qToLittleEndian(quint16(std::clamp(value, 0, highest12)), target);
             break;

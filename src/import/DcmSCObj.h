@@ -40,6 +40,6 @@ struct NewImagePlace {
     bool isLossy = false;    ///< that object's pixels have been compressed with losses
 };
 
-/// The whole road from a picture to a file of this study. False, and no file of that name, when it fails.
+/// Writes a picture as an image file of this study. False when it fails; then there is no file of that name.
 bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const NewImagePlace& place,
                     const QString& outputFile);

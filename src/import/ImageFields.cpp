@@ -33,7 +33,7 @@ QComboBox* makeList(const char* name) {
     return list;
 }
 
-// Elements have a point whatever the place.
+// DICOM numbers have a point in every locale.
 QString textOf(double number) {
     return QString::number(number, 'g', 10);
 }

@@ -7,7 +7,7 @@ class QGridLayout;
 class QLabel;
 class QLineEdit;
 
-/// What the user says of one picture.
+/// What the user says about one picture.
 struct ImageValues {
     double kvp = 0, mAS = 0, Dose = 0;
     QString DoseEntity = QStringLiteral("dGy");
@@ -21,7 +21,7 @@ class ImageFields : public QWidget {
 public:
     explicit ImageFields(QWidget* parent = nullptr);
 
-    /// Markers are none of these fields and keep their value.
+    /// Markers have no field here and keep their value.
     void TakeInto(ImageValues& values) const;
     void Show(const ImageValues& values);
     void Clear() { Show({}); }

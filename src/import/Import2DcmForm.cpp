@@ -203,7 +203,7 @@ QWidget* TImport2DcmForm::MakeSources() {
     }
     auto* deletion = new TToolBar(*Commands(), {"DeleteBtn"});
     for (QWidget* button : deletion->findChildren<QToolButton*>("DeleteBtn")) {
-        button->setAcceptDrops(true);  // a thumbnail dropped on it goes alone
+        button->setAcceptDrops(true);  // a thumbnail dropped on it is deleted alone
         button->installEventFilter(this);
     }
     auto* strip = new QWidget;
@@ -335,7 +335,7 @@ void TImport2DcmForm::FormShow() {
     QTimer::singleShot(0, this, &TImport2DcmForm::OfferLeftFiles);  // once the window is there
 }
 
-// Of an import that was cut off, by a power failure or the end of the session.
+// Offers the pictures of an import that was cut off, by a power failure or the end of the session.
 void TImport2DcmForm::OfferLeftFiles() {
     const auto places = [this] {
         QList<KeptFiles*> kept{m_photographs.get(), m_scans.get()};
@@ -369,7 +369,7 @@ void TImport2DcmForm::OfferLeftFiles() {
         if (ShowMessage(this, question) != QMessageBox::Yes) continue;
         for (KeptFiles* kept : places())
             for (const QString& file : kept->TakeLeft(left)) m_queue->Add(file, true);
-        return UpdateTexts();  // others may be of another patient
+        return UpdateTexts();  // the other imports may be of another patient
     }
 }
 
@@ -457,7 +457,7 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     m_takenNumber = FDIFrame->edAccession->text();
 }
 
-// An order, or another program's call, was for somebody else than whom the user has typed since.
+// Forgets the study of an order or of another program's call when the user has typed another patient since.
 void TImport2DcmForm::ForgetStudyOfAnother() {
     if (m_isStored || ImportStudyUID.isEmpty() || m_whose.IsEmpty() ||
         !AreDifferent(m_whose, FDIFrame->Patient()))
@@ -522,8 +522,8 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
     UpdateTexts();
 }
 
-// Programs send pictures one by one: what comes while the question is asked, or soon after it, has its
-// answer; what comes soon after the picture that has opened the window belongs to that one.
+// Programs send pictures one by one. An answer counts for all that come while the question is shown, or soon
+// after. Pictures that come soon after the one that has opened the window need no question.
 void TImport2DcmForm::OfferFiles(const QStringList& files) {
     constexpr int together = 5000;  // ms
     m_offers << files;
@@ -552,7 +552,7 @@ void TImport2DcmForm::OfferFiles(const QStringList& files) {
     if (m_takesOffers && (opens || isVisible())) OpenFiles(offers);
 }
 
-// Images that have a patient already are rarely meant to get another one.
+// Asks about images that have a patient already: they are rarely meant to get another one.
 void TImport2DcmForm::OfferObjects(const QStringList& files) {
     ++m_reading;
     const auto take = [this, files, import = m_import](const QMap<QString, PatientKey>& patients) {
@@ -685,7 +685,7 @@ void TImport2DcmForm::DeleteItem(const ImportThumbPtr& item) {
     UpdateTexts();
 }
 
-// The pages of one file go one by one; the file with the last.
+// Deletes a temporary file when the last of its pages has left the list.
 void TImport2DcmForm::ReleaseSource(const ImportThumbPtr& gone) {
     const QString& source = gone->staged.source;
     if (source.isEmpty()) return;
@@ -722,7 +722,7 @@ void TImport2DcmForm::DeleteBtnClick() {
         DeleteAll();
 }
 
-// Files are taken anywhere in the window, a thumbnail by the button that deletes.
+// Files can be dropped anywhere in the window, a thumbnail on the button that deletes it.
 void TImport2DcmForm::dragEnterEvent(QDragEnterEvent* event) {
     if (!filesOf(*event->mimeData()).isEmpty()) event->acceptProposedAction();
 }

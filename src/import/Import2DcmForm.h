@@ -45,26 +45,26 @@ public:
     explicit TImport2DcmForm(QWidget* AOwner = nullptr);
     ~TImport2DcmForm() override;
 
-    /// Before the window is shown; without any of them the pictures make a new study.
-    /// A row without study UID, as other programs hand it over, only fills the fields.
+    /// Chooses the study that gets the pictures; call before the window is shown. Without it they make a new
+    /// study. A row without study UID, as other programs hand it over, only fills the fields.
     void LoadStudyInformations(const TStudyInfo& study);
-    void LoadStudyInformations(const QString& filename);  ///< also what only files know of an animal
+    void LoadStudyInformations(const QString& filename);  ///< also shows what only files know of an animal
     void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
     /// Opens files as if the user had chosen them; before the window is shown they wait for it.
     void OpenFiles(const QStringList& files);
 
-    /// Pictures that another program sends without a patient: whoever works here is asked. Before the window
+    /// Takes pictures that another program sends without a patient, after asking the user. Before the window
     /// is shown they wait for it.
     void OfferFiles(const QStringList& files);
-    /// Another program names whom the next pictures are of; only while the window is free for it.
+    /// Shows the patient whom another program names for the next pictures. Call only while IsFree().
     void TakeCall(const TStudyInfo& patient);
-    /// Nothing waits, is being scanned, read or asked, and nobody has typed a patient.
+    /// Whether nothing waits, is being scanned, read or asked, and nobody has typed a patient.
     bool IsFree() const;
 
     bool HasItems() const;
     bool IsConverting() const;  ///< files are opened or changed; an import waits for it
 
-    /// Hears of each new file in the image box, and its study.
+    /// Called for each new file in the image box.
     std::function<void(const QString& file, const QString& studyUid)> OnCreated;
     std::function<void(const QPoint& position, const ImportedObjects& objects)> OnTransferPopup;
     /// Copies DICOM files into the local database as they are.
@@ -101,7 +101,7 @@ private:
     void OfferObjects(const QStringList& files);
     void TwainBtnClick();
     void CaptureBtnClick();
-    void Notice(const QString& text);  ///< of what happens beside the user's work
+    void Notice(const QString& text);  ///< about files that the user has not opened
     void AddThumbnail(const StagedFile& file);
     void StagingFailed(const QString& source, bool isTemporary, StagingProblem problem);
     void StagingEnded();
@@ -136,33 +136,32 @@ private:
     QPointer<TRawImageForm> m_raw;
     QStringList Messages;
 
-    // Below the folders in which others work, too
-    const QString m_spooler, m_converter;  ///< of staged files; of finished objects, scans and stills
-    QString m_folder;                      ///< from which files were opened last
-    QStringList m_waitingFiles;            ///< until the window is shown
-    QStringList m_problems;                ///< of the files opened last
-    QList<std::pair<QString, bool>>
-        m_unwritten;  ///< of these what can be tried again, and whether they are temporary
+    // The window's own folders, below those that other windows use, too
+    const QString m_spooler, m_converter;         ///< of staged files; of finished objects, scans and stills
+    QString m_folder;                             ///< from which files were opened last
+    QStringList m_waitingFiles;                   ///< until the window is shown
+    QStringList m_problems;                       ///< of the files opened last
+    QList<std::pair<QString, bool>> m_unwritten;  ///< files to try again; whether temporary
     std::unique_ptr<KeptFiles> m_photographs, m_scans;  ///< of the watched folder; of this computer
-    int m_reading = 0;                                  ///< DICOM files whose patients are not known yet
-    int m_import = 0;                                   ///< counts the times the window was closed
-    QString m_calledFor;                                ///< the patient whom a call has filled in
-    QStringList m_offers;                               ///< of another program, until they are asked about
-    QElapsedTimer m_offered;                            ///< since the last of them
+    int m_reading = 0;        ///< calls of OfferObjects that still look for patients
+    int m_import = 0;         ///< counts the times the window was closed
+    QString m_calledFor;      ///< the patient whom a call has filled in
+    QStringList m_offers;     ///< of another program, until the user is asked
+    QElapsedTimer m_offered;  ///< since the last of them
     bool m_isAsking = false, m_takesOffers = false;
-    bool m_showsNext = false;  ///< the next staged file is what the user asked for
+    bool m_showsNext = false;  ///< the next staged file is shown at once
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
-    PatientKey m_whose;       ///< that study is, when it was set
+    PatientKey m_whose;       ///< the patient of that study when it was set
     QString m_takenNumber;    ///< the accession number that came with it
     bool m_isStored = false;  ///< that study exists already
     QString FOriginalCharacterSet;
-    int FSeriesNumber = 0;  ///< of the series before the next one
+    int FSeriesNumber = 0;  ///< of the last series; the next one gets the next number
 
     ImportRun* m_run = nullptr;
     TProgressForm* FProgressForm = nullptr;
     bool m_isCancelled = false;
     QList<ImportThumbPtr> m_running, m_stored;
-    QStringList m_studyOf;  ///< of each running object
+    QStringList m_studyOf;  ///< study UID of each running object
     ImportedObjects m_imported;
 };

@@ -44,7 +44,7 @@ TRawImageForm::TRawImageForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     const TAdditionalSettings& settings = *GetInfo()->GetAdditionalSettings();
     setWindowTitle("Image Properties");
     setFixedWidth(dialogWidth);
-    seY = makeNumber("seY", settings.RawImportRows);  // the settings have them crossed
+    seY = makeNumber("seY", settings.RawImportRows);  // the columns, whatever the setting's name says
     seX = makeNumber("seX", settings.RawImportColumns);
     cbPixPres = new QComboBox;
     cbPixPres->setObjectName("cbPixPres");

@@ -12,7 +12,7 @@ class QProgressBar;
 class QPushButton;
 class QSpinBox;
 
-/// Asks how the pixels of a file without header lie.
+/// Asks for the layout of the pixels in a file without header.
 class TRawImageForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -55,7 +55,7 @@ private:
     QPushButton* m_cancel;
 };
 
-/// What has become of an import, and what comes next.
+/// Shows the result of an import, and asks what comes next.
 class TImportInfoDialog : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -68,7 +68,7 @@ public:
     };
     TImportInfoDialog(const Result& result, QWidget* AOwner = nullptr);
 
-    /// At the mouse; the menu of nodes.
+    /// Shows the menu of nodes at this point.
     std::function<void(const QPoint&)> OnTransferPopup;
     Choice ShowChoice();
 };

@@ -37,7 +37,7 @@ bool put(TdcmHdrObj& object, const Elements& elements, const QString& characterS
     });
 }
 
-// A DICOM file that was opened can be another patient's.
+// Whether a staged DICOM file was of another patient than the import is for.
 bool isOfAnother(const TdcmHdrObj& object, const Elements& elements) {
     PatientIdentity patient;
     for (const auto& [tag, text] : elements) patient.Take(tag, text);

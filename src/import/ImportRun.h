@@ -11,19 +11,19 @@ class TDCMNetClass;
 
 using Elements = QList<std::pair<TTagArray, QString>>;
 
-/// What a staged file gets on its way into a study. Texts are as people read them.
+/// What a staged file gets when it joins a study. Values have DICOM's form, but are not encoded yet.
 struct FinalObject {
     QString staged;
     QString target;           ///< where the finished object is written, on its way to a server
     QString characterSet;     ///< gives way to Unicode when it lacks a character
     Elements elements = {};   ///< for every object
     Elements ofPicture = {};  ///< not for documents
-    /// Made part of a colour picture: other viewers show colours as they are stored.
+    /// Applied to the pixels of a colour picture, since other viewers show colours as they are stored.
     std::optional<GreyWindow> window = {};
     Elements otherPatientId = {};  ///< an item of Other Patient IDs Sequence
 };
 
-/// Throws Error. Any thread.
+/// Writes the finished object to its `target`. Throws Error. Any thread.
 void WriteFinalObject(const FinalObject& object);
 
 /// Stores finished objects one after the other, in a worker: in the local database, or through the storage

@@ -23,7 +23,7 @@ enum Grouping { DifferentStudies, DifferentSeries, SameSeries };
 constexpr char secondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
 constexpr int maxNamed = 12;  // images in the message
 
-// DICOM has a point whatever the place.
+// DICOM numbers have a point in every locale.
 QString textOf(double number) {
     return QString::number(number, 'g', 10);
 }
@@ -64,7 +64,7 @@ Elements elementsOf(const TImportThumb& item) {
     return elements;
 }
 
-// Invalid while the study has none.
+// One of the study's stored images; invalid when it has none.
 TdcmHdrObj storedImage(const QString& study) {
     const Archive& archive = Archive::Instance();
     for (const TSeriesInfo& series : archive.SeriesOf(study))
@@ -73,7 +73,7 @@ TdcmHdrObj storedImage(const QString& study) {
     return TdcmHdrObj();
 }
 
-// "Image 5, Image 6" and what they have in common.
+// Lines with "Image 5, Image 6", each followed by the problem that these images share.
 QStringList problemsOf(const QList<ImportThumbPtr>& items) {
     QMap<QString, QStringList> images;
     for (int i = 0; i < items.size(); ++i)
@@ -106,7 +106,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
         ImportStudyUID = GenerateUID(2);
         m_whose = FDIFrame->Patient();
     }
-    // Fields and rows can lack parts of a name, and have a sex for everybody.
+    // Stored images have the complete name. Fields can lack parts of it, and have a sex for everybody.
     if (const TdcmHdrObj stored = storedImage(isOneStudy ? ImportStudyUID : QString()); stored.IsValid())
         for (auto& [tag, text] : common.elements)
             if (tag == Tag::PatientsSex ||
@@ -170,7 +170,7 @@ bool TImport2DcmForm::ConfirmNameless() {
     return ShowMessage(this, question) == QMessageBox::Yes;
 }
 
-// An order names a study which can be here already, and another patient's by now.
+// Asks when the study that an order names is here already, but of another patient.
 bool TImport2DcmForm::ConfirmStudy() {
     if (FDIFrame->cbDependencies->currentIndex() == DifferentStudies && !m_isStored) return true;
     const std::optional<TStudyInfo> study =
@@ -258,7 +258,7 @@ void TImport2DcmForm::ImportEnded() {
     }
     result.isCancelled = m_isCancelled && result.stored < result.all;
     result.canSend = result.stored > 0;
-    // What follows belongs to the study that exists now.
+    // Further pictures are added to the study, which exists now.
     if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
     if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
     m_running.clear();
@@ -277,7 +277,7 @@ void TImport2DcmForm::ImportEnded() {
         close();
 }
 
-// Of the same patient.
+// Begins another study of the same patient.
 void TImport2DcmForm::NextStudy() {
     m_isStored = false;
     FDIFrame->SwitchStudyLevelTags(true);

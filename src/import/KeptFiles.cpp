@@ -18,7 +18,7 @@ QString freeName(const QString& folder, const QString& name) {
     return target;
 }
 
-// Calls `use` with each folder whose window has gone, while nobody else can have it.
+// Calls `use` with each folder that no living window has, and locks it meanwhile.
 void withFoldersLeft(const QString& place, const std::function<void(QDir folder)>& use) {
     for (const QString& name : QDir(place).entryList({openFolder + '*'}, QDir::Dirs | QDir::NoSymLinks)) {
         const QDir folder(place + name);
@@ -53,7 +53,7 @@ KeptFiles::~KeptFiles() {
 
 QString KeptFiles::Folder() {
     if (!m_folder.isEmpty()) return m_folder;
-    // It gets the name by which others look for it when it is locked.
+    // The folder is locked before it gets the name by which other windows look for it.
     const QString number = QUuid::createUuid().toString(QUuid::Id128).left(8);
     const QString hidden = m_place + '.' + number, folder = m_place + openFolder + number;
     if (QDir().mkpath(hidden)) {

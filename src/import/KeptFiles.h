@@ -8,7 +8,7 @@ class SharedUse;
 
 /// Pictures of a window whose program has ended.
 struct LeftFiles {
-    QString whose;  ///< as SetOwner was told
+    QString whose;  ///< the text that SetOwner got
     QDate day;
     int count = 0;
 
@@ -17,22 +17,22 @@ struct LeftFiles {
 
 /// Keeps pictures that exist nowhere else, as scans and photographs of a watched folder, until their objects
 /// are stored. They lie in a folder of the window's own below `place`, under a lock that ends with the
-/// program, however that ends: what a window has left there, a later one finds.
+/// program, even when it is killed. A later window finds what was left there.
 class KeptFiles {
 public:
     explicit KeptFiles(const QString& place);
-    ~KeptFiles();  ///< the window's folder goes when it is empty
+    ~KeptFiles();  ///< deletes the window's folder when it is empty
     KeptFiles(const KeptFiles&) = delete;
     KeptFiles& operator=(const KeptFiles&) = delete;
 
     /// The window's folder, with "/" at the end; made when it is first asked for. Empty when it cannot be.
     QString Folder();
-    /// Moves a file there. Result: its path now, which is the old one when it cannot be moved.
+    /// Moves a file into Folder(). Returns its path, which is the old one when it cannot be moved.
     QString Take(const QString& file);
-    /// Whose the pictures are, for the question on those that are left.
+    /// Notes whose the pictures are, for the question that a later window asks about them.
     void SetOwner(const QString& patient);
     QList<LeftFiles> Left() const;
-    /// Moves those of one import here, in the order in which they were made.
+    /// Moves the pictures that one import has left into Folder(), and returns their paths by age.
     QStringList TakeLeft(const LeftFiles& of);
 
     bool Holds(const QString& file) const { return file.startsWith(m_place); }

@@ -29,7 +29,7 @@ bool isState(const QString& file) {
     return file.endsWith(".pre", Qt::CaseInsensitive);
 }
 
-// The lowest number that neither the study nor this run has given away.
+// The wanted name, or one with the lowest number that neither the study nor this run has used.
 QString freeStateName(const QString& folder, const QString& wanted, QSet<QString>& taken) {
     QString name = wanted;
     for (int number = 0; taken.contains(name) || QFileInfo::exists(folder + name); ++number)
@@ -38,8 +38,8 @@ QString freeStateName(const QString& folder, const QString& wanted, QSet<QString
     return name;
 }
 
-// The objects of the order's series, and this suite's presentation states that speak of them: objects of
-// another series, and their copies in the study's folder.
+// The files that an order changes: the objects of its series, and this suite's presentation states for them.
+// A state is an object of another series, and has a copy in the study's folder.
 QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
     if (!order.files.isEmpty()) return order.files;
     QStringList files, states;
@@ -101,7 +101,7 @@ void Copy::Write(const ModificationOrder& order, const ImageBox& box) {
     if (object.place.isEmpty()) throw Error(object.original + " would get an invalid UID");
 }
 
-// Throws the first problem but for damaged originals, which are marked.
+// Writes all copies. Damaged originals are only marked; the first other problem is thrown.
 void writeAll(QList<Copy>& copies, const ModificationOrder& order, const ImageBox& box,
               const std::function<void(int done, int all)>& tell) {
     std::atomic<int> written = 0;
@@ -123,8 +123,8 @@ void writeAll(QList<Copy>& copies, const ModificationOrder& order, const ImageBo
         if (copy.problem) std::rethrow_exception(copy.problem);
 }
 
-// The files of an order that cannot go on without an answer: damaged ones, or documents that have come since
-// people were asked about those of the study.
+// Files about which the user has to be asked: damaged ones, or documents that have arrived since the question
+// about those of the study.
 struct QuestionableFiles {
     QStringList files;
     bool areDocuments = false;
@@ -133,7 +133,7 @@ struct QuestionableFiles {
 }  // namespace
 
 struct ModificationRun::Prepared {
-    std::shared_ptr<Correction> correction;  // null: nothing has changed
+    std::shared_ptr<Correction> correction;  // null: see the other fields; no file has changed
     QList<PlacedFile> objects;
     QString problem;
     std::optional<ModifiedElement> lostText;
@@ -210,7 +210,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const bool isOtherStudy = order.newStudyUid != order.studyUid;
     const QString states = box.studyFolder(order.newStudyUid);
     QSet<QString> taken;
-    QHash<QString, QString> names;  // of states: the object and its copy in the study's folder share one
+    QHash<QString, QString> names;  // of states' files; an object and its copy share one
     CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
     QList<Copy> copies;
@@ -224,7 +224,8 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         if (order.anonymizer) order.anonymizer->Learn(header);
         const QString series = header.ReadTagValue(Tag::SeriesInstanceUID),
                       sop = header.ReadTagValue(Tag::SOPInstanceUID);
-        // The states of the other series keep theirs, and a series belongs to one study.
+        // States that go into another study with their images get a new series. Their old one stays with the
+        // other states, and a series belongs to one study.
         const bool leavesItsSeries =
             isOtherStudy && !order.series.isEmpty() && !order.series.contains(series);
         if ((order.makeNewUids || leavesItsSeries) && !order.newUids.contains(series))
@@ -263,7 +264,7 @@ QStringList ModificationRun::Work::NewDocuments() const {
     return documents;
 }
 
-// What has arrived under the former name while the copies were written follows them.
+// Replaces the rows, then corrects objects that have arrived under the former name meanwhile.
 void ModificationRun::Commit(const Prepared& prepared) {
     const std::shared_ptr<Correction> correction = prepared.correction;
     const bool isDone = Archive::Instance().Replace(correction->OriginalUids(), prepared.objects);

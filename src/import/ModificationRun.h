@@ -5,11 +5,10 @@
 
 #include "database/ModifiedCopy.h"
 
-/// Corrects the objects of a study in the local database: copies are written and checked, then take the
-/// places of the originals, files and rows, all or none. A worker has the files. Also when the program is
-/// killed, each object is there once afterwards, under its old or its new name. What arrives meanwhile or
-/// later is corrected alike. The worker goes on to its end when this object is deleted; the next start enters
-/// the rows then.
+/// Corrects the objects of a study in the local database. A worker writes and checks copies, which then
+/// replace the originals, all or none. Even when the program is killed, each object exists once afterwards,
+/// under its old or its new name. Objects that arrive meanwhile or later get the same correction. When this
+/// object is deleted, the worker still finishes its files, and the next start of the program enters the rows.
 class ModificationRun : public QObject {
     Q_OBJECT
 public:
@@ -17,15 +16,15 @@ public:
 
     explicit ModificationRun(QObject* parent = nullptr);
 
-    /// Finished follows, once; then it can start again.
+    /// Ends with one Finished. Then it can be started again.
     void Start(const ModificationOrder& order);
-    /// After a question: the answer is yes.
+    /// Call when the user has answered the question with yes.
     void GoOn() { Start(m_agreed); }
 
 signals:
-    /// With all done the rows follow.
+    /// When all copies are done, the database's rows are still to be replaced.
     void Progress(int done, int all);
-    /// text: the question, or the reason.
+    /// `text`: the question, or the reason of the failure.
     void Finished(ModificationRun::Outcome outcome, const QString& text);
 
 private:

@@ -71,7 +71,7 @@ QString firstFile(const QString& study, const QString& series) {
                             : Archive::Instance().Box().imageFile(study, series, images.first().SopInstUID);
 }
 
-// As people type it: dates in their own form, the rest as the file has it.
+// Shows the values of a header: dates in the local form, all others as the file has them.
 void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     for (const Attribute& row : QList<Attribute>(values.Rows())) {
         const QString text = header.ReadTagValue(row.tag);
@@ -80,7 +80,7 @@ void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     }
 }
 
-// They say whose images these are: all objects get what is shown.
+// These say whose the images are. All objects get them as they are shown, changed or not.
 constexpr TTagArray identity[] = {Tag::PatientName, Tag::PatientID, Tag::PatientsBirthDate, Tag::PatientsSex};
 
 template <class Tags>
@@ -88,8 +88,8 @@ bool contains(const Tags& tags, TTagArray tag) {
     return std::find(std::begin(tags), std::end(tags), tag) != std::end(tags);
 }
 
-// What nobody must keep who gets another patient's order. Images that become another patient's lose it, too,
-// unless it is shown.
+// These depend on the patient. An order for another patient replaces or empties them, and images that become
+// another patient's get them as they are shown.
 constexpr TTagArray ofPatient[] = {Tag::PatientName,     Tag::PatientID,
                                    Tag::OtherPatientIDs, Tag::PatientsBirthDate,
                                    Tag::PatientsSex,     Tag::PatientsSize,
@@ -126,7 +126,7 @@ QString dicomText(const Attribute& row) {
     if (row.rule == Rule::Date) return LocalDateToDicomDate(row.value);
     if (!row.IsChanged()) return row.value;
     if (row.tag != Tag::PatientName && row.tag != Tag::ReferringPhysiciansName) return row.value;
-    // Beside a "^" a comma belongs to its part: "Meier, geb. Huber^Anna".
+    // In a name with "^" a comma belongs to its part: "Meier, geb. Huber^Anna".
     const bool isDicom = row.value.contains('^');
     return QString(isDicom ? row.value : SanitizeFieldText(row.value)).replace("^ ", "^");
 }
@@ -262,7 +262,7 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
     m_series = SeriesInfo;
     m_hasAllSeries = m_series.size() == Archive::Instance().SeriesOf(FStudy.StudyInstanceUID).size();
-    // They can name another patient than the rest of the study, and what is shown is written.
+    // The series' own values are shown, since these are written: the study can name another patient.
     const TdcmHdrObj header(firstFile(FStudy.StudyInstanceUID, m_series.value(0).SerInstUID));
     load(*m_studyValues, header, true);
     if (m_series.size() == 1) load(*m_seriesValues, header, true);
@@ -323,7 +323,7 @@ QStringList TModifyDcmForm::ModifiedStudies() const {
     return studies;
 }
 
-// What a mode does not offer is not there.
+// Shows only the fields and buttons that can be used for this study, these series or this merge.
 void TModifyDcmForm::Arrange() {
     const bool isOneSeries = m_series.size() == 1 && !IsMerge();
     btnWorkList->setVisible(!IsMerge());
@@ -357,7 +357,7 @@ void TModifyDcmForm::Arrange() {
 
 void TModifyDcmForm::showEvent(QShowEvent* event) {
     TNyCustomForm::showEvent(event);
-    if (m_isWorking) return;  // nothing is filled in
+    if (m_isWorking) return;  // GiveTo only shows the progress
     if (IsMerge()) return btnAccept->setFocus();
     ModifyGridStudy->setFocus();
     ModifyGridStudy->setCurrentIndex(m_studyValues->index(0, 1));
@@ -418,7 +418,7 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     m_takenNumber = values[2].second;
 }
 
-// The images stay what the archive knows: they keep their UIDs, whatever the settings say.
+// The images keep their UIDs, whatever the settings say, since the archive knows them by these.
 bool TModifyDcmForm::GiveTo(const TStudyInfo& row) {
     LoadStudy(row);
     const std::pair<TTagArray, QString> values[] = {{Tag::PatientName, DisplayNameToPN(row.PatientName)},
@@ -441,7 +441,7 @@ PatientKey TModifyDcmForm::Patient() const {
     return {m_studyValues->Value(Tag::PatientID), m_studyValues->Value(Tag::PatientName)};
 }
 
-// By hand the images were given to somebody else than the order is for.
+// Takes back the study UID and number of an order when the user has typed another patient since.
 void TModifyDcmForm::ForgetOrderOfAnother() {
     if ((m_takenStudy.isEmpty() && m_takenNumber.isEmpty()) || !AreDifferent(m_takenFor, Patient())) return;
     const std::pair<TTagArray, QString> taken[] = {{Tag::StudyInstanceUID, std::exchange(m_takenStudy, {})},
@@ -479,7 +479,7 @@ void TModifyDcmForm::btnSplitClick() {
     if (!m_isWorking) TakeSplitBack();
 }
 
-// "Accept" means the study as it is.
+// Takes back the UID of a new study that was not made, so that "Accept" changes the present one.
 void TModifyDcmForm::TakeSplitBack() {
     if (!m_splitUid.isEmpty() && m_studyValues->Value(Tag::StudyInstanceUID) == m_splitUid)
         m_studyValues->SetValue(Tag::StudyInstanceUID, FStudy.StudyInstanceUID);
@@ -487,7 +487,7 @@ void TModifyDcmForm::TakeSplitBack() {
 }
 
 void TModifyDcmForm::btnAcceptClick() {
-    setFocus();  // an open field gives its text
+    setFocus();  // so that an open field hands over its text
     if (!DatesAreValid() || !FillMandatoryValues()) return;
     const auto changed = [this](TTagArray tag) {
         for (const Attribute& row : m_studyValues->Rows())
@@ -527,7 +527,7 @@ bool TModifyDcmForm::DatesAreValid() {
                                        "Wrong date format! Please use your current system format.") +
                                    " (" + FormatDicomDate(DateToDicomDate(QDate::currentDate())) + ')',
                            .type = QMessageBox::Warning});
-        // Whoever goes on typing corrects it.
+        // Opens the wrong field, so that typing corrects it.
         const QModelIndex field = table->model()->index(int(wrong - rows.begin()), 1);
         table->setFocus();
         table->setCurrentIndex(field);
@@ -541,7 +541,7 @@ bool TModifyDcmForm::FillMandatoryValues() {
     const auto fill = [](AttributeModel& values, TTagArray tag, auto make) {
         if (values.Value(tag).isEmpty()) values.SetValue(tag, make());
     };
-    if (IsStudyLevel()) {  // some series alone would become another patient's
+    if (IsStudyLevel()) {  // a new name would take single series out of the study
         fill(*m_studyValues, Tag::PatientName, GenerateAnonymousName);
         fill(*m_studyValues, Tag::PatientID, GenerateAnonymousID);
     }
@@ -593,7 +593,7 @@ bool TModifyDcmForm::ConfirmNewStudy(bool isOtherPatient) {
                               .buttons = QMessageBox::Yes | QMessageBox::No}) == QMessageBox::Yes;
 }
 
-// Nobody can take the name out of a page.
+// Asks about documents, since a name cannot be removed from their pages.
 bool TModifyDcmForm::ChooseDocuments() {
     m_documents.clear();
     m_keepsDocuments = false;
@@ -619,7 +619,7 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     ModificationOrder order;
     order.studyUid = FStudy.StudyInstanceUID;
     order.newStudyUid = m_studyValues->Value(Tag::StudyInstanceUID);
-    // What the device has sent since then moves with the rest.
+    // Without a list the whole study is merged, with the series that the device has sent since.
     if (!IsMerge() || !m_hasAllSeries)
         for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const QList<Attribute>& shown = m_studyValues->Rows();

@@ -28,18 +28,18 @@ public:
     void LoadStudy(const TStudyInfo& StudyInfo);
     void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
     void SetTargetStudyForMerge(const TStudyInfo& Study);
-    /// Instead of ShowModal: what is stored of the study becomes that of the patient whom an archive names,
-    /// while the window shows how far it is. False when it stays as it is; the user knows why.
+    /// Instead of ShowModal: gives the stored study to the patient whom an archive names, while the window
+    /// shows the progress. False when nothing was changed; the user knows why.
     bool GiveTo(const TStudyInfo& row);
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);
-    /// Asked once all questions are answered, just before anything is changed. With false nothing is, and the
-    /// window stays as it was filled in; whoever says so tells why. `moves`: UIDs change, or names go for
-    /// good.
+    /// Called when all questions are answered, just before anything is changed. When it returns false,
+    /// nothing is changed and the window stays open; the function itself tells the user why. `moves`: UIDs
+    /// change, or names are removed for good.
     std::function<bool(bool moves)> MayModify;
-    /// After it was accepted: where the objects are now, and the study that they have left when some stayed.
+    /// After it was accepted: the study that has the objects now, and the former one unless it is empty.
     QStringList ModifiedStudies() const;
-    /// Images are being changed: the window stays until that is done.
+    /// Whether images are being changed. The window cannot be closed before that is done.
     bool IsWorking() const { return m_isWorking; }
 
     void UpdateLanguage() override;
@@ -73,7 +73,7 @@ private:
 
     TStudyInfo FStudy;
     QList<TSeriesInfo> m_series;  ///< empty: the whole study
-    bool m_hasAllSeries = false;  ///< that the study had when they were loaded
+    bool m_hasAllSeries = false;  ///< m_series had all of the study when they were loaded
     QString FTargetStudyInstanceUID, FOriginalCharSet, FTargetCharSet;
     AttributeModel *m_studyValues, *m_seriesValues;
     AttributeTable *ModifyGridStudy, *ModifyGridSeries;
@@ -84,12 +84,12 @@ private:
     QWidget *m_lastLine, *m_progress;
     ModificationRun* m_run;
     ModificationOrder m_order;
-    int m_looks = 0;                      ///< at the patients of the objects
-    std::optional<OrderMemory> m_orders;  ///< once one was taken
-    PatientKey m_takenFor;                ///< whose the last one is
+    int m_looks = 0;                      ///< counts the searches for other patients
+    std::optional<OrderMemory> m_orders;  ///< exists once an order was taken
+    PatientKey m_takenFor;                ///< the patient of the last order
     QString m_takenStudy, m_takenNumber;  ///< its study UID and accession number
-    QString m_splitUid;                   ///< of what leaves the study, until that is done
-    QStringList m_differences;            ///< of whom the study's objects speak, when of several
-    QSet<QString> m_documents;            ///< files that go, since they would name the patient
+    QString m_splitUid;                   ///< new UID for series that leave the study, until they have
+    QStringList m_differences;            ///< the patients in the objects, when there are several
+    QSet<QString> m_documents;            ///< files to delete, since they can name the patient
     bool m_isAnonymous = false, m_keepsDocuments = false, m_splits = false, m_isWorking = false;
 };

@@ -4,37 +4,35 @@
 #include <QSet>
 #include <QStringList>
 
-/// Whose images are.
+/// A patient to whom images belong.
 struct PatientKey {
     QString id, name;
 
     bool IsEmpty() const { return id.isEmpty() && name.isEmpty(); }
 };
 
-/// IDs decide, and the names where one has no ID. Names count in either form, without regard to case.
+/// Whether these are two patients. IDs decide, or the names when one has no ID; form and case do not matter.
 bool AreDifferent(const PatientKey& one, const PatientKey& other);
-/// "Doe, John; Roe, Jane": as people read them, by ID where there is no name. The first of many.
+/// "Doe, John; Roe, Jane": names as people read them, or IDs where there are none. At most ten.
 QString NamesOf(const QList<PatientKey>& patients);
 
-/// Lets a form take worklist orders, each as if it were the only one: what an order has brought goes with the
-/// next, and what was typed by hand stays. Texts are those of the form's fields, always in the same order.
-///
-///     Show(m_orders.Clear(texts, patient, personal));  // then the order's own values
-///     m_orders.Taken(texts);
+/// Lets a form take worklist orders one after the other, each as if it were the only one: the next order
+/// removes the texts of the last, and typed texts stay. `texts` are those of the form's fields, always in the
+/// same order.
 class OrderMemory {
 public:
-    /// The form was filled anew, for this patient. What differs later was typed.
+    /// Call when the form was filled anew, for this patient. Texts that differ later were typed.
     void Begin(const QStringList& texts, const PatientKey& patient);
-    /// What the form shows when an order of `patient` comes, without the order before. Of the fields in
-    /// `personal` only those keep their text that are the same patient's, or were typed since.
+    /// Call when an order of `patient` comes. Returns the texts without those of the last order. Fields in
+    /// `personal` keep their text only when it belongs to the same patient, or was typed since.
     QStringList Clear(const QStringList& texts, const PatientKey& patient, const QSet<int>& personal);
     void Taken(const QStringList& texts);
 
 private:
     struct Field {
-        QString own;       ///< without any order
-        PatientKey whose;  ///< that text
-        QString last;      ///< since when what differs was typed
+        QString own;       ///< the text without any order
+        PatientKey whose;  ///< the patient of that text
+        QString last;      ///< the text after the last order; another one was typed
     };
     QList<Field> m_fields;
 };

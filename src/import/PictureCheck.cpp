@@ -2,7 +2,7 @@
 
 #include <csetjmp>
 #include <cstdio>
-// After the types that it needs.
+// These headers need types of those above.
 #include <jerror.h>
 #include <jpeglib.h>
 
@@ -33,7 +33,7 @@ void hear(j_common_ptr jpeg, int level) {
     state.lacksEnd |= state.msg_code == JWRN_JPEG_EOF;
 }
 
-// A progressive file brings its details last.
+// Whether no details are missing, which come last in a progressive file.
 bool hasAllDetails(const jpeg_decompress_struct& jpeg) {
     if (!jpeg.progressive_mode || !jpeg.coef_bits) return true;
     for (int component = 0; component < jpeg.num_components; ++component)
@@ -49,7 +49,7 @@ bool hasAllRows(jpeg_decompress_struct& jpeg, JpegState& state, const uchar* byt
     jpeg_mem_src(&jpeg, bytes, size);
     jpeg_read_header(&jpeg, TRUE);
     jpeg.out_color_space = jpeg.jpeg_color_space;
-    jpeg.scale_denom = 8;  // the picture itself is not wanted
+    jpeg.scale_denom = 8;  // a small picture is enough for the check
     jpeg_start_decompress(&jpeg);
     line.resize(size_t(jpeg.output_width) * size_t(jpeg.output_components));
     JSAMPROW row = line.data();

@@ -6,8 +6,8 @@
 
 #include "core/Files.h"
 
-/// Watches the folder into which a scanner writes pictures. A file is told when it has stayed as it is for
-/// one look: before, it may still be written.
+/// Watches the folder into which a scanner writes pictures. A file is reported when two looks in a row find
+/// it unchanged: before that, it may still be written.
 class ScanFolder : public QObject {
     Q_OBJECT
 public:
@@ -17,7 +17,7 @@ public:
     void Start(const QString& folder);
     void Stop() { m_timer.stop(); }
     const QString& Folder() const { return m_folder; }  ///< with "/" at the end; empty: none is watched
-    /// Every two seconds by itself.
+    /// Looks for new files. A timer calls it every two seconds.
     void Look();
 
 signals:
@@ -27,5 +27,5 @@ private:
     QString m_folder;
     QTimer m_timer;
     QHash<QString, TFileAge> m_seen;
-    QHash<QString, TFileAge> m_told;  ///< until they are gone or written anew
+    QHash<QString, TFileAge> m_told;  ///< reported files, until they are gone or written anew
 };

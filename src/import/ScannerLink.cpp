@@ -92,7 +92,7 @@ void ScannerLink::TakeAnswer(quint32 number) {
     if (!bytes) return;
     const QString text = MailMessage{number, bytes->size() / 2, 0, *bytes}.text();
     if (number != Messages::scanError) {
-        // Brisk also ends what a window that is closed has asked for: pages of another patient.
+        // Brisk also finishes a scan for a window that has been closed: its pages are another patient's.
         QStringList files = number == Messages::scanDone ? namesOf(text) : QStringList(text);
         files.removeIf([this](const QString& file) { return !IsOwn(file); });
         if (files.isEmpty()) return;

@@ -16,14 +16,14 @@ public:
 
     void Open();
     void Close();
-    /// One page to "PREFIXtwain.bmp", or all that the scanner has to "PREFIX(1).bmp" and so on.
+    /// Scans one page to "PREFIXtwain.bmp", or all that the scanner has to "PREFIX(1).bmp" and so on.
     void Scan(const QString& prefix, bool isOneFile);
     void SelectSource();
     bool IsScanning() const { return m_isScanning; }
 
 signals:
     void Scanned(const QStringList& files);
-    /// Pages that came before are told by Scanned. An empty text: the user has changed his mind.
+    /// Pages scanned before the failure come with Scanned. An empty text: the user has cancelled the scan.
     void Failed(const QString& problem);
     void Changed();  ///< a scan has begun or ended
 
@@ -38,5 +38,5 @@ private:
     std::unique_ptr<MessagePipe> m_pipe;
     QString m_prefix;  ///< of the files that this window has asked for
     bool m_isScanning = false;
-    QTimer m_watch;  ///< whether Brisk still lives while it scans
+    QTimer m_watch;  ///< checks that Brisk still runs while it scans
 };

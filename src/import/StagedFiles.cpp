@@ -44,7 +44,7 @@ QImage thumbnailOf(const QImage& picture) {
     return rough.scaled(size, size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
-// A film scanned with 16 bits keeps them.
+// An X-ray film scanned with 16 bits keeps them.
 bool saveDeepGrey(const QImage& picture, const QString& target) {
     PixelFrame frame;
     frame.columns = picture.width();
@@ -76,7 +76,7 @@ bool canBeShown(QSize size, int samples) {
            FrameLayout::maxFrameBytes;
 }
 
-// What shows through was white paper.
+// Paints transparent parts white, as paper.
 QImage opaque(const QImage& picture) {
     if (!picture.hasAlphaChannel()) return picture;
     QImage painted(picture.size(), QImage::Format_RGB32);

@@ -15,11 +15,11 @@ struct StagedFile {
     QImage thumbnail;  ///< null for a document
     /// Neither documents nor films can be edited, and documents have no values of a picture.
     bool isDocument = false, isFilm = false;
-    PatientKey patient = {};  ///< whom a DICOM file names
-    QString source = {};      ///< a file that goes when the last that was made of it has gone
+    PatientKey patient = {};  ///< the patient whom a DICOM source names
+    QString source = {};      ///< a temporary file, deleted with the last page made of it
 };
 
-/// Locked: only for those who know the password. TooLarge: the viewer could not show it.
+/// Locked: needs a password. TooLarge: the viewer could not show it.
 enum class StagingProblem { None, Unreadable, Damaged, Locked, TooLarge, Unsupported, TooShort, NotWritten };
 
 struct StagingOutcome {
@@ -27,7 +27,7 @@ struct StagingOutcome {
     StagingProblem problem = StagingProblem::None;
 };
 
-/// How the pixels of a file without any header lie.
+/// The layout of the pixels in a file without any header.
 struct RawLayout {
     int rows = 0, columns = 0;
     TSCType type = SC_8bit;
@@ -43,10 +43,10 @@ StagingOutcome StageSource(const QString& source, const std::function<QString()>
 QImage StagedThumbnail(const QString& file);
 inline constexpr int StagedThumbnailSize = 90;
 
-/// Whom DICOM files name, by file; others are left out. Any thread.
+/// The patients whom DICOM files name, by file. Files that name none are left out. Any thread.
 QMap<QString, PatientKey> PatientsOf(const QStringList& files);
 
-/// Of the pictures that can be imported: "jpg", in small letters.
+/// The endings of pictures that can be imported: "jpg", in small letters.
 const QStringList& PictureEndings();
 bool IsPdfFile(const QString& fileName);  ///< by the ending, as the next ones
 bool IsRawFile(const QString& fileName);

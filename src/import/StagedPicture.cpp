@@ -56,7 +56,7 @@ bool changeFile(const QString& file, const Change& change) {
     return false;
 }
 
-// What is shown, in the colours of its palette when it has one.
+// The picture as it is shown, in colours when it has a palette. Null when its values need over 16 bits.
 PixelFramePtr pictureOf(const QString& file) {
     const PixelFramePtr picture = ImageReader().Read({file})->picture;
     return picture && picture->shift == 0 ? picture : nullptr;
@@ -125,7 +125,7 @@ void putShutter(TdcmHdrObj& object, QPoint a, QPoint b) {
     putNumber(object, Tag::ShutterLowerHorizontalEdge, std::max(1, std::max(a.y(), b.y())));
 }
 
-// What a shutter hid stays hidden.
+// Turns the shutters with the picture, so that what they hid stays hidden.
 void turnShutters(TdcmHdrObj& object, QSize size, PictureTurn turn) {
     const auto number = [&](TTagArray tag) { return object.ReadTagValue(tag).toInt(); };
     if (object.TagExists(Tag::ShutterLeftVerticalEdge)) {
@@ -154,7 +154,7 @@ void turnSpacing(TdcmHdrObj& object) {
     }
 }
 
-// Black as it is shown, sample by sample; nothing where that is not one number for all pixels.
+// The stored value of black for each sample; empty where not one value is black in all pixels.
 QList<int> blackOf(const TdcmHdrObj& object) {
     const QByteArray interpretation = interpretationOf(object);
     if (interpretation == "RGB") return {0, 0, 0};

@@ -220,7 +220,7 @@ void StagedPreview::Reload() {
     PreviewImage->ReloaddView();
 }
 
-// What the view shows belongs to the picture before until the new one has been read.
+// Until the new picture has been read, the view still shows the one before, whose window does not count.
 void StagedPreview::TakeWindow() {
     const ViewState& state = PreviewImage->State();
     if (!m_item || !PreviewImage->HasImage() || state.image->key.file != m_item->staged.file) return;
@@ -263,7 +263,7 @@ void StagedPreview::Reset() {
 
 void StagedPreview::SetMarker(TChip* chosen) {
     if (!m_item) return;
-    // Of two opposite ones exactly one is on.
+    // Of two opposite markers exactly one is on.
     if (chosen == HBox || chosen == FBox)
         m_item->values.Head = chosen == HBox ? HBox->isChecked() : !FBox->isChecked();
     else
@@ -291,7 +291,7 @@ void StagedPreview::ViewPressed(QMouseEvent* event) {
     if (FMode == TextMode && event->button() == Qt::LeftButton) AddText(event);
 }
 
-// The window stands in no pixel: the step back only needs the file as it is.
+// A new window changes no pixel. So the step back only needs the file as it is.
 void StagedPreview::ViewReleased() {
     const std::optional<GreyWindow> before = std::exchange(m_before, {});
     if (!before || !CanEdit() || !m_item->window) return;

@@ -26,7 +26,7 @@ public:
 
     void Show(const ImportThumbPtr& item);  ///< null: nothing
     const ImportThumbPtr& Shown() const { return m_item; }
-    /// Changes are under way that an import has to wait for.
+    /// Whether changes are under way, for which an import has to wait.
     bool IsEditing() const { return m_editing > 0; }
     void Reset();  ///< forgets all pictures and what was set for them
     /// The bar with the tools; the caller places it.
@@ -66,7 +66,7 @@ private:
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
     int FMode = 1;                       ///< 0 text, 1 window, 12 shutter
-    std::optional<GreyWindow> m_before;  ///< while the mouse is down
+    std::optional<GreyWindow> m_before;  ///< when the mouse was pressed; empty when it is not
     int m_editing = 0;
     QThreadPool m_pool;  ///< of one thread: changes keep their order
     TprivatePRContainer m_windows;

@@ -165,7 +165,7 @@ void StagingList::startDrag(Qt::DropActions) {
     drag->exec(Qt::MoveAction);
 }
 
-// Files from outside are the window's.
+// Accepts thumbnails only. The window takes files from outside.
 void StagingList::dragEnterEvent(QDragEnterEvent* event) {
     event->setAccepted(draggedRow(*event) >= 0);
 }

@@ -15,7 +15,7 @@ struct TImportThumb {
     ImageValues values;
     std::optional<GreyWindow> window, firstWindow;  ///< nothing: not shown yet
     QList<std::optional<GreyWindow>> steps;         ///< the window before each change
-    bool hasMarkers = false;                        ///< somebody has looked which side is which
+    bool hasMarkers = false;                        ///< the user has set them; else no side is stored
     QString problem;                                ///< why it could not be stored
 };
 using ImportThumbPtr = std::shared_ptr<TImportThumb>;
@@ -29,10 +29,10 @@ public:
     const QList<ImportThumbPtr>& Items() const { return FImageList; }
     ImportThumbPtr Item(int row) const { return FImageList.value(row); }
     void Add(const ImportThumbPtr& item);
-    /// The one that receives the drop goes to the place of the one that was dragged.
+    /// Moves the item that received the drop to the place of the dragged one.
     void Drop(int dragged, int receiver);
     void Remove(const ImportThumbPtr& item);
-    /// Many at once; the view then shows none.
+    /// Removes many at once; afterwards none is selected.
     void Remove(const QList<ImportThumbPtr>& items);
     void Changed(const ImportThumbPtr& item);
 
@@ -44,7 +44,7 @@ private:
     QList<ImportThumbPtr> FImageList;
 };
 
-/// Their thumbnails, in a row. They can be dragged onto each other and onto the button that deletes them.
+/// The staged files' thumbnails. They can be dragged onto each other and onto the button that deletes them.
 class StagingList : public QListView {
     Q_OBJECT
 public:

@@ -15,10 +15,10 @@ public:
     explicit StagingQueue(const QString& folder, QObject* parent = nullptr);
     ~StagingQueue() override;
 
-    /// A temporary source is named by its staged files: whoever has them deletes it with the last.
+    /// Staged files name their source when it is temporary; their owner deletes it with the last of them.
     void Add(const QString& source, bool isTemporary = false, const RawLayout& raw = {});
     int Waiting() const { return int(m_jobs.size()); }
-    /// What is not staged yet is forgotten; its sources stay.
+    /// Forgets the files that are not staged yet. The sources stay.
     void Drop();
 
     /// "TImage7.dcm" in the folder; never given twice.

@@ -8,8 +8,8 @@ class TdView;
 class ViewPool;
 struct FrameKey;
 
-/// Follows the active view: whoever depends on it connects here once and hears nothing of the other views.
-/// When another view becomes active, the old one is let go. For synchronisers, check marks, the side panels.
+/// The signals of the active view alone. Connect once: when another view becomes active, its signals come
+/// instead. For synchronisers, check marks and the side panels.
 class ActiveView : public QObject {
     Q_OBJECT
 public:
@@ -22,7 +22,8 @@ signals:
     void FilenameChanged(TdView* view);  ///< another image was asked for; its picture follows
     void Painted(TdView* view, const FrameKey& key);
     void StateChanged(TdView* view);  ///< window, zoom, turn, filter
-    /// Any of these, gathered within one turn of the event loop: for check marks and what is enabled.
+    /// Once for all signals above but Painted that come in one turn of the event loop: for check marks and
+    /// what is enabled.
     void Updated();
 
 private:

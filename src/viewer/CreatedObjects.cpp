@@ -17,7 +17,7 @@ void CreatedObjects::Add(const QString& file, const QString& studyUid) {
 
 void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {
     QString node = ReportedStudy::Receiver(study);
-    // Fetched earlier: only a node that still is one is worth a question.
+    // The node of a study that was fetched earlier may have left the settings.
     if (node != study.Server && !TConfig::GetInstance()->GetInfo()->GetDicomSettings()->NodeCanReceive(node))
         node.clear();
     m_files.insert(file, {study.StudyInstanceUID, node});
@@ -34,7 +34,8 @@ void CreatedObjects::Send() {
 }
 
 void CreatedObjects::CheckAddedFiles() {
-    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert) return m_files.clear();
+    if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert)
+        return m_files.clear();
     m_files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
     if (m_files.isEmpty()) return;
     const QString question = TNyLocalize::Localize(
@@ -48,7 +49,7 @@ void CreatedObjects::CheckAddedFiles() {
     m_files.clear();
 }
 
-// They stay in the database; a node that has left the settings cannot have them.
+// Names the nodes that have left the settings. Their objects stay in the database.
 void CreatedObjects::tellUnsent() {
     QStringList nodes;
     for (const Origin& origin : std::as_const(m_files))

@@ -16,11 +16,11 @@ public:
     CreatedObjects(TNyForm& window, StudyModel& studies);
 
     void Add(const QString& file, const QString& studyUid);
-    /// Of a study that may have been closed meanwhile.
+    /// The same for a study that may have been closed meanwhile.
     void Add(const QString& file, const TStudyInfo& study);
     QStringList Files() const { return m_files.keys(); }
     void Clear() { m_files.clear(); }
-    void Remove(const QStringList& files) {  ///< others have sent them
+    void Remove(const QStringList& files) {  ///< after another window has sent them
         for (const QString& file : files) m_files.remove(file);
     }
 

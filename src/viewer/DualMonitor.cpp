@@ -28,8 +28,8 @@ int monitorOf(const QWidget& form) {
 
 constexpr int looksAgain = 50, looksFor = 3000;  // ms
 
-// The whole window, frame included, takes the area. The window manager tells the size of the frame when it
-// likes, and may have moved the window for it.
+// Fits the window with its frame into the area. The window manager reports the size of the frame late and may
+// move the window for it, so the window is fitted again for a while.
 void place(QWidget& form, const QRect& area) {
     const auto fit = [&form, area] {
         form.move(area.topLeft());

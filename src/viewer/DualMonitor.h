@@ -23,7 +23,7 @@ public:
     /// there is none.
     static bool ShowOverPair(TNyCustomForm& form);
 
-    /// The window stands as it should: over the pair, or on one monitor.
+    /// Whether the window covers the pair of monitors, or without `pair` is within one monitor.
     static bool Covers(const TNyCustomForm& form, bool pair);
 
     static bool HasPair();

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Asked anew for each image only when the study is another one.
+// Whether a file belongs to the patient of the active study. Keeps the answer for each study.
 std::function<bool(const QString& file)> isOfMeantPatient(const StudyModel& studies) {
     return [&studies, known = QHash<QString, bool>()](const QString& file) mutable {
         const QString studyUid = studies.StudyOf(file);
@@ -90,7 +90,8 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
              .enabled = [this] { return !m_parts.placement.PlaceOf(m_parts.active.View()).IsEmpty(); }});
 }
 
-// Without a series all of the study's. What was marked there before goes: "every fourth" means just these.
+// Marks every `step`-th image of the series, or of the whole study without a series. Earlier marks there are
+// removed.
 void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
     QList<FrameKey> before, chosen;
     for (const SeriesPlace& place : m_parts.studies.Places(m_parts.studies.IndexOf(studyUid))) {

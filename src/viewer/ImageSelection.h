@@ -7,14 +7,14 @@
 
 class TdView;
 
-/// The marked images of the patient in the frame, from all his open studies, in the order of marking: what
-/// export, film, sending and other programs get. Marks of other patients stay, and their images do not go
-/// along.
+/// The marked images of the patient in the active view, from all his open studies, in the order of marking.
+/// Export, film, sending and other programs get these. Marks of other patients stay, but their images are not
+/// included.
 QList<FrameKey> MarkedImages(const ViewerParts& parts);
 bool HasMarkedImages(const ViewerParts& parts);
 
-/// Ticks images for sending, printing and export: one by one, by range, or every n-th of a series or study.
-/// The menu "Image selection" is its own.
+/// Marks images for sending, printing and export: one by one, by range, or every n-th of a series or study.
+/// Owns the menu "Image selection".
 class ImageSelection : public QObject {
     Q_OBJECT
 public:
@@ -24,7 +24,7 @@ private:
     void addCommands();
     void select(TdView* view, bool range);
     void deselect(TdView* view, bool range);
-    /// Everything between the image clicked last and this one becomes as that one is.
+    /// Marks or unmarks all images from the one clicked last to this one, as the one clicked last is.
     void selectRange(TdView* view);
     void selectSeries(const QString& studyUid, const QString& seriesUid, int step);
     void addEvery(const QString& menu, const QString& name, const QString& what, bool wholeStudy);

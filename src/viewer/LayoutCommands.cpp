@@ -62,7 +62,7 @@ LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, Thu
     watchMonitors();
 }
 
-// A monitor that sleeps or is plugged in tells several things one after the other.
+// A monitor that falls asleep or is plugged in causes several signals. The window follows after the last one.
 void LayoutCommands::watchMonitors() {
     m_monitorsChanged.setSingleShot(true);
     m_monitorsChanged.setInterval(monitorPause);
@@ -77,7 +77,8 @@ void LayoutCommands::watchMonitors() {
     connect(qGuiApp, &QGuiApplication::screenRemoved, this, changed);
 }
 
-// Only the reader ends the mode for two monitors: it waits for the second one to come back.
+// Fits the window to the monitors that are there. The setting for two monitors stays, so that the second one
+// is used again when it is back.
 void LayoutCommands::followMonitors() {
     if (!additional().DualMonitor || !m_parts.window.isVisible() || QGuiApplication::screens().isEmpty())
         return;
@@ -97,7 +98,8 @@ void LayoutCommands::addGrids() {
     CommandTable& commands = m_parts.commands;
     commands.AddMenu(menu, "Layout", ToolsMenu);
     commands.AddSeparator(menu, "Series", "SERIES1");
-    // Captions and users' keys know a grid by its place among the offered ones; the menu has them in order.
+    // Captions and users' keys name a grid by its number in OfferedGrids. The menu is sorted by columns and
+    // rows.
     const QList<QPoint>& grids = OfferedGrids();
     QList<QPoint> sorted = grids;
     std::sort(sorted.begin(), sorted.end(), [](const QPoint& one, const QPoint& other) {
@@ -200,7 +202,7 @@ void LayoutCommands::setPreviewBarSize(int height) {
     m_frame.SetThumbsHeight(height);
 }
 
-// Over two monitors the tool panel stands on the one with the mouse.
+// Over two monitors the tool panel is on the one with the mouse.
 void LayoutCommands::followMouse() {
     m_parts.toolPanel.SetDualMonitor(m_parts.views.DualMonitor());
     m_parts.toolPanel.SetMonitor(m_parts.views.CurrentMonitor());

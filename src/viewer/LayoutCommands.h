@@ -15,7 +15,7 @@ class LayoutCommands : public QObject {
 public:
     LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs);
 
-    /// What the settings say, at the window's creation.
+    /// Applies the settings when the window is created.
     void RestoreWindowState();
     void SaveWindowState();
     /// Shows the hidden window: over two monitors when it was left so, and both are there.

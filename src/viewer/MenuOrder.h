@@ -3,8 +3,8 @@
 class CommandTable;
 class TNyToolPanel;
 
-/// Puts the menus into their order, once all features have added their commands. Commands of features to come
-/// have their places already; what has none stands above the others.
+/// Puts the entries of the menus into order. Call after all features have added their commands. Entries
+/// without a place in the order are above the others.
 void ArrangeMenus(const CommandTable& commands);
 
 /// Fills the tool panel with the buttons of the commands that are there.

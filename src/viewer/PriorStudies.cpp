@@ -61,7 +61,7 @@ TPriorManager& PriorStudies::Manager() {
     return *FPriorManager;
 }
 
-// Studies of discs and folders are read where no database knows their patients.
+// Not for studies on discs and in folders: the database does not know their patients.
 bool PriorStudies::CanSearch() const {
     const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
     return source && source->CanStore();
@@ -121,8 +121,8 @@ void PriorStudies::SearchPriorsOfActiveImage() {
     Manager().SearchForPriors();
 }
 
-// The first picture stands: now there is time for the patient's other studies. Whom the frame passes over is
-// not searched for.
+// Runs once a picture is on the screen, so that the search does not delay the first one. Only the patient of
+// the main study is searched for, not those whose images the reader passes over.
 void PriorStudies::ApplyPriorActionIfSet() {
     if (m_parts.studies.ActiveStudyUid() != m_parts.placement.MainStudy()) return;
     if (info().GetCustomSettings()->PriorAction() == paNoAction) return;
@@ -143,7 +143,7 @@ void PriorStudies::StudiesChanged() {
 
 void PriorStudies::PatientChanged() {
     if (!FPriorManager || ActivePatient() == m_searchedPatient) return;
-    if (FPriorManager->IsSearching()) m_searched.remove(m_searchedPatient);  // when the reader comes back
+    if (FPriorManager->IsSearching()) m_searched.remove(m_searchedPatient);  // to be searched again
     m_searchedPatient.clear();
     FPriorManager->CancelSearch();
     FPriorManager->CloseQueryForm();
@@ -178,7 +178,7 @@ void PriorStudies::Load(const TArrStudyInfo& priors, bool isByHand) {
             continue;
         }
         Show(prior, isAlone);
-        // What was deleted here, or not wanted, comes back only for who asks.
+        // Images that were deleted here, or not wanted, are fetched only when the reader asks for them.
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(prior.StudyInstanceUID);
         const bool isWanted = isByHand || !part || part->IsBroken() || part->IsWhole();
         if (prior.ServerIP.isEmpty() || !isWanted) continue;
@@ -215,7 +215,7 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
-    m_searched << study.PatientID.trimmed();  // of a similar name, perhaps: one search leads to no other
+    m_searched << study.PatientID.trimmed();  // its patient ID may differ: no new search for it
     m_parts.studies.Add({study});
     if (isAlone)
         placement.OpenSecondStudy(study.StudyInstanceUID);
@@ -223,7 +223,8 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
         ShowBeside();
 }
 
-// The first of them, whichever comes first; where the reader has put something, none.
+// Opens the first study of m_toStandBeside once it is here, even when others arrive earlier, unless the
+// reader has put something beside the main study.
 void PriorStudies::ShowBeside() {
     const QString first = m_toStandBeside.value(0);
     if (m_parts.studies.IndexOf(first) < 0) return;

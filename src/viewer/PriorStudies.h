@@ -10,9 +10,9 @@
 class TPriorManager;
 struct TPriorQueryParams;
 
-/// Earlier studies of the patient on the screen: the window that lists them, the search by itself when a
-/// study is opened, and their way into tabs. Pictures and tab in front of the reader stay as they are; a
-/// study that arrives after he has gone on to other studies stays in the database.
+/// Earlier studies of the patient on the screen: lists them, looks for them when a study is opened, and opens
+/// them in tabs. The pictures and the tab in front of the reader stay as they are. A study that arrives after
+/// he has opened others only goes into the database.
 class PriorStudies : public QObject {
     Q_OBJECT
 public:
@@ -32,8 +32,8 @@ private:
     void StudiesChanged();
     void PatientChanged();
 
-    /// What the reader has chosen himself (`isByHand`) is reported when it cannot be fetched; one that he has
-    /// chosen alone (`isAlone`) comes beside the main study.
+    /// Opens the studies and fetches what is missing. `isByHand`: the reader has chosen them, and is told
+    /// when one cannot be fetched. `isAlone`: the only study chosen comes beside the main one.
     void Load(const TArrStudyInfo& priors, bool isByHand);
     void Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone);
     void Show(const TStudyInfo& prior, bool isAlone);
@@ -41,7 +41,7 @@ private:
 
     const ViewerParts m_parts;
     std::unique_ptr<TPriorManager> FPriorManager;
-    QSet<QString> m_searched;     ///< patients of this opening whose priors were looked for
+    QSet<QString> m_searched;     ///< patients whose earlier studies were looked for since this opening
     QString m_searchedPatient;    ///< of the last search
     QStringList m_toStandBeside;  ///< studies on their way; the first of them will stand beside the main one
     int m_opening = 0;            ///< grows when other studies are opened

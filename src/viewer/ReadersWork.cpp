@@ -17,7 +17,7 @@ namespace {
 constexpr int soonMs = 3000;
 const QString kind = QStringLiteral("findings");
 
-// The text has whole pixels only.
+// The text of an entry has whole pixels only, so the exact points are beside it.
 QJsonArray toJson(const QList<MeasurementEntry>& entries) {
     QJsonArray list;
     for (const MeasurementEntry& entry : entries) {
@@ -57,7 +57,7 @@ ReadersWork::ReadersWork(const StudyModel& studies, ReadingData& data) : m_studi
     connect(&studies, &StudyModel::Opened, this, &ReadersWork::bringBack);
     connect(&studies, &StudyModel::StudyAdded, this, &ReadersWork::bringBack);
     connect(&studies, &StudyModel::StudyChanged, this, &ReadersWork::bringBack);
-    // Without an image it is no change of the reader's.
+    // A change without an image does not come from the reader.
     connect(&data.measurements, &MeasurementStore::Changed, this, [this](const QString& sopUid) {
         const QString series = sopUid.isEmpty() ? QString() : m_studies.SeriesOf(sopUid);
         if (series.isEmpty()) return;
@@ -76,7 +76,7 @@ void ReadersWork::bringBack() {
 }
 
 const QHash<QString, Findings>& ReadersWork::Now() {
-    QHash<QString, QString> seriesOf;  // also of images that have been deleted, or have not come yet
+    QHash<QString, QString> seriesOf;  // by image, also those deleted or still to come
     for (const QString& series : std::as_const(m_open)) {
         Findings& findings = m_findings[series];
         for (const MeasurementEntry& entry : findings.stored + findings.own)

@@ -17,35 +17,37 @@ class UnfinishedWork {
 public:
     virtual ~UnfinishedWork() = default;
     virtual bool IsThere() const = 0;
-    /// Asks whether it may end. False: the studies stay. `reason`: why, when it was not the reader's doing.
+    /// Asks whether the work may end. False when the studies have to stay. `reason`: why it is asked, when
+    /// the reader has not caused it.
     virtual bool MayEnd(const QString& reason) = 0;
-    /// Where typed text belongs, also while the pictures have the keys; null when none can be typed.
+    /// The field for typed text, also while a view has the focus; null when no text can be typed.
     virtual QWidget* TextField() const = 0;
 };
 
-/// What the reader has done and no file has yet. It lies with its series, whichever study that belongs to by
-/// now, and comes on top of what the files say when the study opens again.
+/// The reader's work that is not stored yet. It is kept by series, since a series can come into another
+/// study, and is added to what the files say when the study is opened again.
 ///
-/// Findings are in the store while their study is open. Those that are not stored are in a file for each
-/// series, too, which goes when they are stored or discarded: what ends the program otherwise loses nothing.
-/// Windows, zoom, turns and filters are kept in memory alone.
+/// Findings are in the MeasurementStore while their study is open. Those that are not stored are also in a
+/// draft file for each series, so that a crash loses nothing. The draft is deleted when they are stored or
+/// discarded. Windows, zoom, turns and filters are kept in memory alone.
 class ReadersWork : public QObject {
 public:
     ReadersWork(const StudyModel& studies, ReadingData& data);
     ~ReadersWork() override { Write(); }
 
-    /// By series, as they are at this moment: those of the open studies, and all that are not stored.
+    /// The present findings of the open studies, and all others that are not stored, by series.
     const QHash<QString, Findings>& Now();
-    /// The files of the series have these findings by now. Write() is to follow.
+    /// Call when the files of the series were read again: `stored` are their findings now. Call Write()
+    /// afterwards.
     void Follow(const QString& seriesUid, const QList<MeasurementEntry>& stored);
-    /// The same when the reader's findings have been stored: those that he had when he asked for it.
+    /// The same after the reader's findings were stored. `given`: those that he had when he asked for it.
     void FollowStoring(const QString& seriesUid, const QList<MeasurementEntry>& given,
                        const QList<MeasurementEntry>& stored);
     /// The findings of these series become those of the files again.
     void Discard(const QStringList& seriesUids);
-    /// Brings the files up to date: soon after each change, and before anything ends.
+    /// Brings the drafts up to date. Runs by itself soon after each change.
     void Write();
-    /// The open studies are about to go: empties the shared lists. No view shows anything by now.
+    /// Call before the open studies are closed, when no view shows them any more: empties the shared lists.
     void PutAside();
 
     UnfinishedWork* Unfinished = nullptr;
@@ -54,7 +56,7 @@ public:
     std::function<bool()> MayEndProgram;                          ///< asks about them
     std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
     std::function<QStringList()> StudiesWithNewFindings;
-    /// The reader's work on the series is on its way into its files: until then these tell nothing new.
+    /// Whether the reader's work on the series is being written. Until then its files are out of date.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}
 
@@ -65,6 +67,6 @@ private:
     ReadingData& m_data;
     QHash<QString, Findings> m_findings;
     QSet<QString> m_open;     ///< series whose findings are in the store
-    QSet<QString> m_changed;  ///< series whose file is behind
+    QSet<QString> m_changed;  ///< series whose draft is out of date
     QTimer m_soon;
 };

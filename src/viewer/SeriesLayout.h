@@ -8,5 +8,5 @@
 /// Columns and rows for a number of series, in an area that is wider than high or not.
 QPoint AutoSplitLayout(int seriesCount, bool wide);
 
-/// The grids that the layout menu offers, in its order; a grid's number is its place, counted from 1.
+/// The grids that the layout menu offers. A grid's number is its place here, counted from 1.
 const QList<QPoint>& OfferedGrids();

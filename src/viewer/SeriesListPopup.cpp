@@ -19,7 +19,7 @@ namespace {
 
 constexpr int pictureSize = 47;
 
-// Menu entries with pictures instead of signs.
+// Makes room for pictures in place of icons.
 class PictureMenuStyle : public QProxyStyle {
 public:
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
@@ -48,8 +48,8 @@ void SeriesListPopup::open(const QPoint& position) {
     SeriesList->popup(position);
 }
 
-// The list shows its series; which study is meant changes when one of them is opened. Later: the menu that
-// was clicked is still closing.
+// Lists the series of another study, which becomes the active one only when a series is opened. Queued, since
+// the menu that was clicked is still closing.
 void SeriesListPopup::choose(const QString& studyUid) {
     const auto list = [this, studyUid] {
         m_listed = studyUid;

@@ -7,8 +7,8 @@
 
 class QMenu;
 
-/// The menu of the active study's series, with their pictures, and of the other studies: a click on one of
-/// those lists its series. It comes up at the thumbnails by the right button, or from the tools menu.
+/// The menu of the active study's series, with their pictures, and of the other studies: a click on another
+/// study lists its series. It opens by a right click on the thumbnails, or from the tools menu.
 class SeriesListPopup : public QObject {
     Q_OBJECT
 public:

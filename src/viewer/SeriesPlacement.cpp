@@ -49,7 +49,7 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
 
     const SeriesPlace before = PlaceOf(view);
     if (before.studyUid != place.studyUid) {
-        // Else what holds for the new study would be recorded for the series before.
+        // Otherwise settings for the new study would be recorded for the series before.
         if (!view->Filename().isEmpty()) view->ClearPicture();
         emit StudyComes(view, place.studyUid);
     }
@@ -102,7 +102,8 @@ void SeriesPlacement::takeFiles(TdView* view) {
     view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
-// Else the next step would show another echo.
+// Images that arrive can put the shown picture into another sub-sequence. Without this the next step would
+// show another echo.
 void SeriesPlacement::followPicture(TdView* view) {
     const SeriesPlace before = PlaceOf(view), now = m_studies.PlaceWith(before, view->Key());
     if (now == before) return;
@@ -139,7 +140,7 @@ void SeriesPlacement::showGrid(QPoint grid, int monitor) {
     m_lastSeen = {};
 }
 
-// An enlarged picture is no choice of a grid for the next study.
+// Not kept in the settings: an enlarged picture is no choice of a grid for the next study.
 void SeriesPlacement::ToggleSplitView(TdView* view) {
     const int monitor = m_pool.MonitorOf(view);
     const QPoint grid = m_pool.Grid(monitor) == QPoint(1, 1) ? m_pool.LastGrid(monitor) : QPoint(1, 1);
@@ -201,7 +202,8 @@ void SeriesPlacement::fillViews(int monitor) {
     const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
         if (!views[i]->Filename().isEmpty() || m_cleared.contains(views[i])) continue;
-        // Each view has its own series; when that stands elsewhere already, the next one that does not.
+        // Each view gets the series of its own number, or when that is shown already, the first one that is
+        // not.
         QList<SeriesPlace> candidates = series.mid(i, 1) + series;
         candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });
         const auto load = [&](const SeriesPlace& place) {
@@ -229,7 +231,7 @@ bool SeriesPlacement::HasMainStudyBoth() const {
 }
 
 void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
-    if (studyUid == m_mainStudy) return;  // it stands on the screen already
+    if (studyUid == m_mainStudy) return;  // it is on the screen already
     SetSecondStudy(studyUid);
     if (!m_pool.DualMonitor()) return;
     m_pool.ClearMonitorViews(2);

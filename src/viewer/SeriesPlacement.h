@@ -10,11 +10,11 @@
 class TdView;
 class ViewPool;
 
-/// Puts series into views and knows what stands where. Every command that opens a series comes here.
+/// Puts series into views and knows which view shows what. Every command that opens a series comes here.
 ///
-/// It also sees to it that frame and tab agree: whichever view becomes the active one
-/// (ViewPool::SetActiveView) and whatever comes into it, the study shown there is the active study of
-/// StudyModel, and that is the one which commands mean. Above an empty view the tab stays.
+/// Also keeps the active study in step with the active view: whichever view becomes active
+/// (ViewPool::SetActiveView) and whatever comes into it, its study becomes the active one of StudyModel,
+/// which commands mean. An empty view changes nothing.
 class SeriesPlacement : public QObject {
     Q_OBJECT
 public:
@@ -22,63 +22,65 @@ public:
 
     /// What the view shows; an empty place for an empty view.
     SeriesPlace PlaceOf(const TdView* view) const { return m_places.value(view); }
-    /// Shows a series from the image on. A view that shows something already is left alone unless `force`.
-    /// False when the series has no images. When the grid changes, the active series comes back with the
-    /// image last seen.
+    /// Shows a series, beginning with the image. Without `force` a view that shows something is left alone.
+    /// False when the series has no images. While the grid changes, the active series opens at the image last
+    /// seen.
     bool LoadSeriesIntoView(TdView* view, const SeriesPlace& place, int image = 0, bool force = true);
-    /// Steps within the series of a view. False outside it.
+    /// Shows another image of the view's series. False when there is no such image.
     bool ShowSeriesImage(TdView* view, int image);
-    /// The reader wants the view empty: images that arrive do not fill it.
+    /// Empties the view for the reader: images that arrive do not fill it.
     void ClearView(TdView* view);
     bool IsCleared(const TdView* view) const { return m_cleared.contains(view); }
-    /// Takes the frame to a view that shows the study: it stays where it is when that one does. False when
-    /// none does.
+    /// Makes a view of the study the active one, unless it is that already. False when no view shows the
+    /// study.
     bool Frame(const QString& studyUid);
 
     /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
     void SetSplitView(int columns, int rows, int monitor);
-    /// Between one view and the grid before, on the monitor of the view.
+    /// Switches the monitor of the view between a single view and the grid before.
     void ToggleSplitView(TdView* view);
-    /// The grid for so many series; without a number for those of the study that the monitor shows.
+    /// The grid for `count` series, or without a count for those of the study on the monitor.
     QPoint GetAutoSplitLayout(int monitor, int count = 0) const;
     void ApplyAutoSplitLayout();
-    void RestoreMonitorSplits();  ///< the grids of the settings
+    void RestoreMonitorSplits();  ///< takes the grids from the settings
 
-    /// One series for each empty view of the monitor, when the setting AutoLoadSeries is on and the study is
-    /// laid out.
+    /// Opens a series in each empty view of the monitor, when the setting AutoLoadSeries is on and the study
+    /// is laid out.
     void AutoLoadSeries(int monitor);
-    /// The study in the second thumbnail bar, and on the second monitor where there is one; empty: none, both
-    /// monitors belong to the active study. Takes effect with the next layout.
+    /// Sets the study in the second thumbnail bar, and on the second monitor where there is one. With an
+    /// empty one both monitors belong to the main study. Takes effect with the next layout.
     void SetSecondStudy(const QString& studyUid);
-    /// Shows it at once, too.
+    /// The same, and shows the study at once.
     void OpenSecondStudy(const QString& studyUid);
-    /// Over two monitors the next study stands beside the active one, unless the reader has closed it. Empty
-    /// when none is wanted.
+    /// The study that is to come onto the second monitor: the next one after the main study. Empty when there
+    /// is none, when a second study is there, or when the reader has closed it.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
-    /// Over two monitors: no other study stands on the second one, or the main study's protocol needs both.
+    /// Whether the main study has both monitors: there is no second study, or the second monitor shows the
+    /// main one all the same.
     bool HasMainStudyBoth() const;
-    /// The study that was opened, or whose tab was clicked: the grid is its own, with all that the reader
-    /// puts there, and so are the first thumbnail bar and the hanging protocol.
+    /// The study that was opened, or whose tab was clicked. The grid belongs to it, with all that the reader
+    /// puts there, and so do the first thumbnail bar and the hanging protocol.
     QString MainStudy() const { return m_mainStudy; }
     void SetMainStudy(const QString& studyUid);
-    /// The study that report, dictation and read mark mean: the main study, also while the frame is on a
-    /// prior one. While the frame is on another patient, the study in the frame.
+    /// The study that report, dictation and read mark mean: the main study, or the active one while that is
+    /// of another patient.
     QString StudyBeingRead() const;
-    /// With a study on each monitor the setting AllowCrossDrag decides whether the reader may mix them.
+    /// Whether the reader may put the series into the view. With a study on each monitor the setting
+    /// AllowCrossDrag decides whether he may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
-    /// The reader does not want a second study beside the active one.
+    /// The reader does not want a second study beside the main one.
     bool SecondStudyWasClosed = false;
     bool IsPlaced = false;  ///< the main study has its layout, and series may fill empty views
 
 signals:
     /// A series of another study than before is about to take the view.
     void StudyComes(TdView* view, const QString& studyUid);
-    /// Another series stands in the view, or none.
+    /// The view shows another series, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
     void MainStudyChanged(const QString& studyUid);
-    void SecondStudyLeaves();  ///< its views show it still
+    void SecondStudyLeaves();  ///< sent while its views still show it
     void SecondStudyChanged(const QString& studyUid);
 
 private:

@@ -19,7 +19,7 @@ namespace {
 constexpr int firstImagesTime = 150;  // ms that the views have the disc for themselves
 constexpr int signSize = 96;
 
-// What stands for a series without a picture of its own: reports, documents, damaged images.
+// The icon for a series without a picture of its own: reports, documents, damaged images.
 QImage sign(const QString& icon) {
     QImage picture(2 * signSize, 2 * signSize, QImage::Format_RGB32);
     picture.fill(Qt::black);

@@ -17,9 +17,9 @@ class TThumbBar;
 struct TThumbImage;
 class ViewPool;
 
-/// Fills the two thumbnail bars: the main study's, and beside it that of a second study. Places and
-/// captions stand at once; the pictures come from workers after the first images have their chance, and an
-/// image that a view reads is not read again. A double click opens a series in the active view.
+/// Fills the two thumbnail bars: for the main study, and beside it for the second one. Captions are there at
+/// once. Workers make the pictures a little later, so that the views can read their first images before, and
+/// use images that a view has read. A double click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:
@@ -28,17 +28,17 @@ public:
                      SeriesPlacement& placement);
     ~SeriesThumbnails() override;
 
-    /// Builds the bar that shows the study anew; without an index the first one.
+    /// Updates the bar that shows the study; without an index the main one.
     void RefreshSeriesThumbnails(int index = -1);
-    /// The bar that shows the study; the main one for a study that stands in none.
+    /// The bar that shows the study; the main one when none does.
     TThumbBar& GetThumbBarOfStudy(const QString& studyUid) const;
     /// Frames the thumbnail of the active view's series.
     void FocusActiveSeriesThumb();
-    /// What stands below the thumbnail of a series, whether it has one or not.
+    /// The text below the thumbnail of a series, also when it has none.
     QString Caption(const SeriesPlace& place) const;
-    /// The picture of a series as far as it has come; null before.
+    /// The thumbnail of a series; null until it is made.
     QImage Picture(const SeriesPlace& place) const;
-    /// The phases of a dynamic study have a button that lays all of them out.
+    /// Gives the thumbnails of these phases a button that lays out all phases of the study.
     void MarkPhases(const QString& studyUid, const QList<SeriesPlace>& phases);
     void Clear();
 
@@ -67,7 +67,7 @@ private:
     QHash<std::pair<QString, int>, Known> m_pictures;  ///< by series and sub-sequence
     QHash<QString, QList<SeriesPlace>> m_phases;       ///< by study
     QHash<const TThumbBar*, QStringList>
-        m_shown;  ///< what stands in a bar, to leave it alone when nothing differs
+        m_shown;  ///< the contents of a bar, which is built anew only when they differ
     QList<SeriesPlace> m_wanted;
     std::shared_ptr<FrameLoader> m_loader;
     QMultiHash<QString, SeriesPlace> m_awaited;  ///< by the image that the loader reads for them

@@ -84,7 +84,8 @@ void StudyDisplay::ShowStudy(int index) {
     NotifyRisStudyOpen();
 }
 
-// Its grid may hold nothing but series of others by now.
+// When the reader has filled the grid with other studies, the first series of the main study takes the active
+// view.
 void StudyDisplay::frameMainStudy() {
     if (m_parts.placement.Frame(mainStudy())) return;
     const QList<SeriesPlace> series = m_parts.studies.PlacesToLayOut(m_parts.studies.IndexOf(mainStudy()));
@@ -152,7 +153,7 @@ void StudyDisplay::gather() {
     views.SetActiveView(views.ViewsOf(1)[framed]);
 }
 
-// All that both monitors show, side by side.
+// Puts the series of both monitors into one grid.
 void StudyDisplay::gatherStudy() {
     ViewPool& views = m_parts.views;
     SeriesPlacement& placement = m_parts.placement;
@@ -187,7 +188,7 @@ void StudyDisplay::spread() {
     const auto [main, second] = std::exchange(m_pair, {});
     const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
     const std::pair now(mainStudy(), placement.SecondStudy());
-    // A study that had both would take the screen from the one that the reader has turned to.
+    // A study that had both monitors would cover the one that the reader has opened since.
     const bool wouldHide = now.first != main && m_grids.NeedsBoth(main);
     const bool isSamePair = now == std::pair(main, second) || now == std::pair(second, main);
     if (main.isEmpty() || !isSamePair || wouldHide) {
@@ -219,7 +220,7 @@ void StudyDisplay::Stop() {
     resetViews();
 }
 
-// Not at once: a film also ends because its view is emptied, while others still show the study before.
+// Not at once: a film also ends when its view is emptied, and then other views still show the study before.
 void StudyDisplay::SetTimersEnabled(bool on) {
     if (on)
         UpdateTimer.start(0);
@@ -239,7 +240,7 @@ void StudyDisplay::UpdateTimerTimer() {
     if (main < 0) return UpdateTimer.stop();
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
-    if (FAutoTileActivated && UserIsBusy()) return;  // would lose what he works with
+    if (FAutoTileActivated && UserIsBusy()) return;  // an update would disturb him
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (m_isMatchedAtTheEnd && (!IsArriving(mainStudy()) || m_parts.hanging.KnowsAllSeries())) {
         if (m_parts.hanging.HasBetterOne())
@@ -272,7 +273,7 @@ void StudyDisplay::applyStoredScope() {
     m_parts.viewCommands.Rule(studyUid, choice);
 }
 
-// The settings keep what the reader has chosen himself.
+// The settings keep the reader's own grid when another one is `wanted`.
 void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
     if (wanted) {
         const QPoint own = settings().CurrentMonitor1Split;
@@ -305,14 +306,15 @@ void StudyDisplay::layOut() {
         if (mode == SideBarModes::Sync) emit SyncWanted();
     }
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
-        m_parts.views.ClearMonitorViews(2);  // it was there before this one came
+        m_parts.views.ClearMonitorViews(2);  // the second study comes back as it was
         showSecondStudy();
         frameMainStudy();
     }
     emit LaidOut();
 }
 
-// Until the reader has touched the window: then the screen is his.
+// Sets whether the protocol is looked for again when all series are there. Ends when the reader touches the
+// window.
 void StudyDisplay::matchAtTheEnd(bool wanted) {
     if (wanted == m_isMatchedAtTheEnd) return;
     m_isMatchedAtTheEnd = wanted;
@@ -343,7 +345,7 @@ void StudyDisplay::chooseAlternative(int protocolIndex) {
     m_parts.views.Reset();
     for (TdcmPRObj* state : statesOfMainStudy()) {
         state->Clear(hung);
-        state->Changed &= ~hung;  // what the files say stays there
+        state->Changed &= ~hung;  // so the stored files keep their values
     }
     m_parts.hanging.ApplyHangingProtocol(protocolIndex);
 }

@@ -24,22 +24,22 @@ public:
     void Show();
     /// The same for the main study alone: what the other tabs hold stays.
     void ShowAnew();
-    /// A click on a tab: brings its study onto the screen. Only the frame goes there when the grid is that
-    /// study's already. Without effect when there is no such tab.
+    /// Shows the study of a tab. When the grid is that study's already, only one of its views becomes active.
+    /// Without effect when there is no such tab.
     void ShowStudy(int index);
-    /// Over two monitors, or on the one that is left of them: the half with the frame fills it, the other one
-    /// is behind its tab, and a study that has both halves comes into one grid. When the second monitor is
-    /// back, both stand as they were.
+    /// Call when the second monitor has gone or is back. On one monitor the half with the active view fills
+    /// it, and the other study is behind its tab. A study that had both halves comes into one grid. When the
+    /// second monitor is back, both halves are as they were.
     void SetDualMonitor(bool on);
     void NotifyRisStudyOpen();
-    /// The reader has left: nothing is looked for any more.
+    /// Empties the views and looks for no further images.
     void Stop();
     /// Looks for new images now, and lays the study out when that is still to be done.
     void UpdateTimerTimer();
-    /// After a retrieve, or another way of splitting series. Series that were split since fill views that are
-    /// still empty; only `force` lays the study out anew.
+    /// Call after a retrieve, or when series are split in another way. New series fill empty views; only
+    /// `force` lays the study out anew.
     void RefreshAutoLayoutForMultiSequence(bool force);
-    /// Rest while cine plays: nothing is looked for meanwhile.
+    /// Off while a film plays or the 3D cursor is on: no new images are looked for.
     void SetTimersEnabled(bool on);
 
     /// What an information system wants when it opens these studies, and for them alone.
@@ -52,7 +52,7 @@ public:
 
 signals:
     void LaidOut();
-    /// The mode "Sync" was not the reader's choice: nothing says that the views stand at one level.
+    /// The mode "Sync" was switched on without the reader, so the views may show different levels.
     void SyncWanted();
 
 protected:

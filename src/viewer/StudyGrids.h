@@ -10,18 +10,18 @@
 class SeriesPlacement;
 class ViewPool;
 
-/// What stands on the screen belongs to the study that was opened or whose tab was clicked, also where series
-/// of others are among it. When the reader goes to another tab, it is kept here, and comes back as he left
-/// it: grid, series, images and tiles. Over two monitors with a study on each, a study has the half that it
-/// stands on.
+/// Keeps what the screen shows for each tab that the reader leaves, and brings it back as he left it: grid,
+/// series, images and tiles. All of it belongs to the study that was opened or whose tab was clicked, also
+/// series of other studies. With a study on each of two monitors, each study has its half.
 class StudyGrids {
 public:
     StudyGrids(ViewPool& views, SeriesPlacement& placement, StudyModel& studies)
         : m_views(views), m_placement(placement), m_studies(studies) {}
 
-    /// Keeps what the monitors show now, for the main study, which has its layout, and for the one beside it.
+    /// Keeps what the monitors show now, for the main study and for the one beside it. Call only when the
+    /// main study is laid out.
     void Keep();
-    /// The study on the second monitor is about to go from there.
+    /// The same for the study on the second monitor alone. Call before it leaves that monitor.
     void KeepSecond();
     bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
     /// Puts what was kept into the empty views of the monitor; into those of both, when the study had both.
@@ -34,11 +34,11 @@ public:
         m_left.clear();
         m_whole.clear();
     }
-    /// It had both monitors though another study was open.
+    /// Whether the study had both monitors although a second study was open.
     bool NeedsBoth(const QString& studyUid) const { return m_whole.contains(studyUid); }
-    /// One of two monitors is about to go: what both show, for the time when it is back.
+    /// Call before one of two monitors goes: keeps what both show until it is back.
     void KeepPair();
-    /// The main study has both monitors again, as they were, if it had both.
+    /// Call when both monitors are back: BringBack then gives the main study both again, if it had both.
     void TakePair();
 
 private:
@@ -51,7 +51,7 @@ private:
     };
     struct Monitor {
         QPoint grid, lastGrid;
-        int first = 0;  ///< the view that a single one shows
+        int first = 0;  ///< the view shown when the grid has only one
         QList<Shown> shown{};
         QList<int> cleared{};  ///< by the reader
     };

@@ -42,7 +42,7 @@ TPatientMixInfo patientOf(const QString& file, const QString& studyUid) {
     return patient;
 }
 
-// A colleague's arrows and texts are not shown: somebody has to say so.
+// Logs which states come from other makers, since their arrows and texts are not shown.
 void warnOfOtherMakers(const QStringList& states, const QHash<QString, QString>& seriesNames) {
     for (const QString& file : states) {
         const TdcmHdrObj state(file);
@@ -189,7 +189,7 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     return hasNewValues;
 }
 
-// Returns whether it has another name than before.
+// Returns whether the patient has another name than before.
 bool StudyLoader::setPatient(TPatientMixInfo patient) {
     // The row tells whose study it is: a correction may have reached only some of the files.
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);

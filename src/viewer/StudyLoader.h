@@ -10,7 +10,7 @@ class StudyModel;
 class ViewPool;
 struct ReadingData;
 
-/// More images of the study, and more of its states, are on their way.
+/// Whether a retrieve is bringing images and states of the study.
 bool IsArriving(const QString& studyUid);
 
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
@@ -20,21 +20,21 @@ bool IsArriving(const QString& studyUid);
 /// Images that are replaced while their study is open, since its patient was corrected for instance, are read
 /// again.
 ///
-/// A study counts as loaded when its first images are there. States that come after them join, too, also
-/// those that a colleague stores: his findings appear at once, and what he has set of a series that shows
-/// stored values already with the next opening.
+/// A study counts as loaded when its first images are there. States that arrive later are read, too, also
+/// those of a colleague: his findings appear at once. His windows, turns and the like appear at the next
+/// opening when the series has stored values already.
 class StudyLoader : public QObject {
     Q_OBJECT
 public:
     StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& work, ViewPool& views);
 
-    /// Reads what the study's files say now, unless no image is there; Loaded follows the first time.
+    /// Reads what the study's files say now, once it has images. Loaded is sent only the first time.
     void Load(const QString& studyUid);
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
     int ScopeOf(const QString& studyUid) const { return m_scopes.value(studyUid, -1); }
-    /// The studies are about to go, and no view shows anything of them: the reader's work is put aside, and
-    /// what is still being read for them is dropped.
+    /// Call before the studies are closed, when no view shows them any more: puts the reader's work aside and
+    /// drops what is still being read.
     void Forget();
 
 signals:

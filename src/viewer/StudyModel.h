@@ -52,11 +52,11 @@ public:
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
-    /// The study that commands mean: the one in the view with the frame, and while that view is empty the one
-    /// before. -1 without studies.
+    /// The study that commands mean: the one in the active view, or while that is empty the last one there.
+    /// -1 without studies.
     int ActiveIndex() const { return m_active; }
     QString ActiveStudyUid() const { return StudyUid(m_active); }
-    /// For SeriesPlacement, which follows the frame, and for a study that comes to the screen.
+    /// For SeriesPlacement, which follows the active view, and for a study that comes to the screen.
     void SetActiveIndex(int index);
 
     /// @name Series
@@ -65,7 +65,8 @@ public:
     /// All that can be shown of a study, sub-sequences one by one, in display order. Stepping from series to
     /// series follows this list.
     QList<SeriesPlace> Places(int index) const;
-    /// The same without structures, plans and registrations: what is worth a view of its own accord.
+    /// The same without structures, plans and registrations, unless the study has nothing else: what opens by
+    /// itself.
     QList<SeriesPlace> PlacesToLayOut(int index) const;
     /// The description of the series of a place; an empty one when it has gone.
     SeriesDescription Description(const SeriesPlace& place) const;
@@ -74,9 +75,10 @@ public:
     /// One plane for each entry of Files. Never null.
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
     /// The sub-sequence of this series that holds the picture; without one the place itself. Images that
-    /// arrive can divide a series otherwise, and its sub-sequences have other numbers then.
+    /// arrive can divide a series in another way, so that its sub-sequences get other numbers.
     SeriesPlace PlaceWith(const SeriesPlace& place, const FrameKey& picture) const;
-    /// Where an image stands. Frame 0: the first of its frames. Looks through all images: not for every step.
+    /// Finds an image in the open studies; with frame 0 the first of its frames. Looks through all images, so
+    /// do not call it at every step.
     std::optional<ImagePlace> Find(const QString& sopInstanceUid, int frame) const;
     /// The study and the series of an image, which is named by its SOP Instance UID or by its file; empty
     /// when it is not open.
@@ -95,14 +97,14 @@ public:
     QString ThumbId(const SeriesPlace& place) const;
     SeriesPlace PlaceOf(int index, const QString& thumbId) const;
 
-    /// Looks whether the study has got other images; tells by StudyChanged. Cheap when nothing has changed.
+    /// Looks whether the study's images have changed, and sends StudyChanged if so. Cheap when they have not.
     void Refresh(int index);
-    /// A network study has arrived in the local database.
+    /// Call when a network study has arrived in the local database.
     void MarkStudyLocal(const QString& studyUid);
 
 signals:
     void Opened();               ///< other studies than before
-    void StudyAdded(int index);  ///< behind the others
+    void StudyAdded(int index);  ///< after the others
     void ActiveStudyChanged(int index);
     void StudyChanged(int index);  ///< images or series have come, gone or changed
     void SortTypeChanged(const SeriesPlace& place);
@@ -110,7 +112,7 @@ signals:
 private:
     struct OpenStudy {
         TStudyInfo record;
-        std::shared_ptr<void> use;  ///< nobody deletes what is shown
+        std::shared_ptr<void> use;  ///< keeps others from deleting the study
         std::unique_ptr<SeriesSource> source;
         TSortDCMImage order;  ///< of series that have none of their own
         quint64 revision = 0;

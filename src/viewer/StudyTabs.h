@@ -16,7 +16,7 @@ public:
     void Blink(const QString& studyUid) { FTabBlinker.StartBlinking(studyUid); }
 
 signals:
-    /// Also for the tab that is active already: its study is laid out anew.
+    /// Also sent for the tab that is active already.
     void StudyClicked(int index);
 
 protected:
@@ -25,7 +25,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
-    /// However many there are, the active one says whose images these are.
+    /// However many tabs there are, the active one has room for the patient's name.
     QSize tabSizeHint(int index) const override;
     QSize minimumTabSizeHint(int index) const override;
 

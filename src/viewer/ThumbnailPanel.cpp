@@ -131,7 +131,7 @@ void ThumbnailPanel::updateNames() {
     show(m_secondName, m_placement ? m_placement->SecondStudy() : QString());
 }
 
-// With two studies the other one; else the reader chooses.
+// Opens the other study beside the main one. When there are several others, the reader chooses.
 void ThumbnailPanel::add() {
     m_placement->SecondStudyWasClosed = false;
     QMenu menu;

@@ -10,15 +10,15 @@ class StudyModel;
 class TNyMaterialSpeedButton;
 class TThumbBar;
 
-/// The strip below the views: thumbnails of the active study, those of a second study beside them, arrows to
+/// The strip below the views: thumbnails of the main study, those of a second study beside them, arrows to
 /// the neighbouring tabs, and the buttons that add and close the second study. When several studies are open,
-/// each bar says whose it is, and of which day.
+/// each bar names its patient and date.
 class ThumbnailPanel : public TFoldPanel {
     Q_OBJECT
 public:
     explicit ThumbnailPanel(StudyModel& studies, QWidget* parent = nullptr);
 
-    /// Once, when the placement exists that the bars' buttons change.
+    /// Call once, as soon as the placement exists, which the buttons change.
     void SetPlacement(SeriesPlacement& placement);
     /// The command above the arrows: previous studies.
     void SetQueryCommand(QAction* command);
@@ -27,7 +27,7 @@ public:
     TThumbBar* SeriesScrollBox2;
 
 signals:
-    /// The reader wants the study of another tab, or the active one alone.
+    /// The reader wants the study of another tab.
     void StudyWanted(int index);
 
 private:

@@ -103,7 +103,7 @@ void addItem(QListWidget* list, const QToolButton& button, const QString& text, 
     item->setSizeHint(slotCell);
     item->setData(Name, button.objectName());
     item->setData(Icon, button.defaultAction()->icon().name());
-    // What is grey at the moment only waits for a study.
+    // Only tools whose program is missing are unavailable: other grey ones wait for a study.
     item->setData(IsAvailable, !button.defaultAction()->property("notInstalled").toBool());
 }
 

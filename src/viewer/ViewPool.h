@@ -26,18 +26,18 @@ public:
     int NumberOf(const TdView* view) const;   ///< 0 for a view that is none of these
     int MonitorOf(const TdView* view) const;  ///< 1 or 2
     QList<TdView*> ViewsOf(int monitor) const;
-    /// The views that stand on the monitor, in reading order; monitor 0: on both.
+    /// The visible views of the monitor, in reading order; monitor 0: of both.
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
-    /// The view with the frame, which tools, keys and commands mean. Never null; it may be empty.
+    /// The view that tools, keys and commands mean, drawn with a frame. Never null, but it may be empty.
     TdView* ActiveView() const { return m_active; }
-    /// Click, wheel, key, drop and undo come here; the study's tab follows. Of a tile: its view, with that
-    /// tile active.
+    /// Makes a view the active one; the study's tab follows. For a tile its view becomes active, with that
+    /// tile.
     void SetActiveView(TdView* view);
 
     /// Columns and rows of a monitor's grid.
     QPoint Grid(int monitor) const { return monitor == 2 ? m_grids[1] : m_grids[0]; }
-    /// Each side 1 to 5; others are put into that range. One single view shows the active one.
+    /// Each side is limited to 1 to 5. A grid of one view shows the active one.
     void SetGrid(int monitor, QPoint columnsAndRows);
     /// The grid before the last change to another one.
     QPoint LastGrid(int monitor) const { return monitor == 2 ? m_lastGrids[1] : m_lastGrids[0]; }
@@ -49,10 +49,10 @@ public:
     int CurrentMonitor() const;
     QRect MonitorArea(int monitor) const;
 
-    /// A line in the middle of empty views; an empty text takes it away.
+    /// Shows a line of text in the middle of the empty views; an empty text removes it.
     void SetNotice(const QString& text);
     void ClearMonitorViews(int monitor);  ///< empties the views, the grid stays
-    /// Empties every view, takes tiles away and makes view 1 active.
+    /// Empties every view, removes tiles and makes view 1 active.
     void Reset();
 
 signals:

@@ -37,7 +37,7 @@
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/ToolSet.h"
 
-// The parts in the order of their dependence: each uses only those above it, and goes before them.
+// The parts in the order of their dependence: each uses only those above it, and is destroyed before them.
 struct TViewerForm::Private {
     explicit Private(TViewerForm& form);
 
@@ -112,7 +112,7 @@ void TViewerForm::InitializeVariables() {
     FFormSizePos = &GetInfo()->GetApplicationsForms()->ViewerForm;
 }
 
-// What is kept is place and state on one monitor; over two the monitors say where the window stands.
+// Keeps the window's place on one monitor only: over two monitors the window always covers both.
 void TViewerForm::SaveFormSizePos() {
     if (!m_d->views->DualMonitor()) TNyForm::SaveFormSizePos();
 }

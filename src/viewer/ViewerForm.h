@@ -36,29 +36,30 @@ public:
     /// when the window shows any; a study that is open already gets its tab chosen.
     void ShowStudies(const TArrStudyInfo& studies, bool append);
     void BringToFront();
-    /// Before other studies take the place of the open ones, or these are closed: asks about a report that is
-    /// being written. False: they stay. `reason`: why, when it was not the reader's doing.
+    /// Call before the open studies are closed or replaced: asks about a report that is being written. False
+    /// when they have to stay. `reason`: why it is asked, when the reader has not caused it.
     bool MayLeaveStudies(const QString& reason = {});
-    /// Before the program ends: asks about all that would be lost with it. False: it goes on.
+    /// Call before the program ends: asks about all that would be lost. False when the program has to go on.
     bool MayEndProgram();
-    /// Before these studies are corrected or merged: asks about findings that no file has. False: they stay.
+    /// Call before these studies are corrected or merged: asks about findings that are not stored. False when
+    /// the studies have to stay as they are.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() const;  ///< also those that were closed
-    /// The series have been deleted: what was measured on them does not come back with their images.
+    /// Call when series were deleted: what was measured on them does not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
-    /// A report of them is being written.
+    /// Whether a report of the open studies is being written.
     bool HoldsStudies() const;
     /// Takes all studies off the screen; the window stays.
     void ClearViewer();
 
-    /// @name For the studies' way here
+    /// @name While studies are fetched
     /// @{
     bool ShowsStudy(const QString& studyUid) const;
-    /// A network study has arrived in the local database.
+    /// Call when a network study has arrived in the local database.
     void MarkStudyLocal(const QString& studyUid);
-    /// Looks for images that have arrived and lays the active study out when that is still to be done.
+    /// Looks for images that have arrived and lays the main study out when that is still to be done.
     void UpdateTimerTimer();
-    /// The same for a study of split series that may need another layout. `Force`: in any case.
+    /// The same when series may have been split. `Force`: lays the study out anew.
     void RefreshAutoLayoutForMultiSequence(bool Force);
     /// Asks what to do with objects that the reader has made, before their studies leave the screen.
     void CheckAddedFiles();
@@ -74,7 +75,7 @@ public:
     /// Reads a study again, after objects of it were changed.
     void LoadLocalStudy(int Index);
     void RefreshSeriesThumbnails(int Index);
-    /// An object that the reader has made: it is shown, and remembered for sending.
+    /// Shows an object that the reader has made, and remembers it for sending.
     void AddCreatedObject(const QString& FileName, const QString& StudyInstanceUID);
     /// @}
 

@@ -16,7 +16,8 @@ constexpr int headerHeight = 32;
 constexpr int mouseStep = 60;  // ms between two looks at the mouse
 constexpr int sideEdge = 20, bottomEdge = 40, lastPixels = 8, margin = 10;
 
-// A bar must not come over what the reader is about to click. The last pixels of the window always call it.
+// Whether the reader may be about to click at this point, so that no bar may cover it. The last pixels of the
+// window show the tool panel all the same.
 bool isWantedByItself(const QPoint& point) {
     QWidget* widget = QApplication::widgetAt(point);
     if (!widget || qobject_cast<QScrollBar*>(widget)) return true;
@@ -98,7 +99,7 @@ void ViewerFrame::CheckSideBarsUnderMouse(const QPoint& point) {
     }
 }
 
-// With nothing that follows the mouse the program sleeps.
+// The timer runs only while a bar follows the mouse, so that the program can sleep.
 void ViewerFrame::lookAtMouse() {
     if (isVisible() && (m_dual || !m_sideFixed || !m_bottomFixed))
         m_mouseTimer.start();

@@ -3,9 +3,8 @@
 #include <QTimer>
 #include <QWidget>
 
-/// Places the bars around the views. The tool panel below and the side bar are either fixed, then the views
-/// have the rest; or they lie hidden and come above the views when the mouse reaches their edge of the
-/// window.
+/// Places the bars around the views. A fixed tool panel or side bar takes its room from the views. One that
+/// is not fixed is hidden, and comes above the views when the mouse reaches its edge of the window.
 class ViewerFrame : public QWidget {
     Q_OBJECT
 public:
@@ -20,7 +19,7 @@ public:
     void SetFixed(bool sideBar, bool bottomBar);
     /// Over two monitors the tool panel goes where the mouse is, also when it is fixed.
     void SetDualMonitor(bool on);
-    /// While it is true no bar moves: a thumbnail is dragged, a tool is at work.
+    /// While they are locked no bar comes or goes: a thumbnail is dragged, or a tool is in use.
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
     void SetThumbsHeight(int height);
     void Arrange();
@@ -28,7 +27,7 @@ public:
     void CheckSideBarsUnderMouse(const QPoint& point);
 
 signals:
-    /// The mouse has been looked at, and the tool panel is to be seen.
+    /// Sent at each look at the mouse while the tool panel is visible.
     void BottomBarShown();
 
 protected:

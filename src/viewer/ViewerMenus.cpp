@@ -16,7 +16,7 @@ namespace {
 
 constexpr int tabsMargin = 12;
 
-// A command of the browser's; without one it cannot be used.
+// Adds a command of the study browser. It is disabled when there is no browser.
 void addHostCommand(const ViewerParts& parts, const char* name, const char* caption, const QString& menu,
                     void (IStudyBrowser::*call)()) {
     const ViewerHosts& hosts = parts.hosts;

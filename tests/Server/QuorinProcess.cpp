@@ -46,7 +46,7 @@ void QuorinProcess::start() {
     m_process.waitForStarted();
     QElapsedTimer timer;
     timer.start();
-    // Either of them can be the first to answer.
+    // The port and the status pipe can answer in either order.
     while (!IsPortInUse(uint16_t(m_port)) || !IsServerThere()) {
         if (timer.elapsed() > 60000 || m_process.waitForFinished(0))
             throw std::runtime_error("Quorin does not answer");
@@ -80,14 +80,14 @@ QStringList QuorinProcess::storedFiles() const {
 
 QStringList QuorinProcess::leftovers() const {
     QStringList files;
-    // The received bytes go a moment after the sender has its answer.
+    // The server deletes the received bytes a moment after it has answered the sender.
     for (int attempt = 0; attempt < 3000; ++attempt, QThread::msleep(20)) {
         files.clear();
         for (QDirIterator it(path("Tessaro_Database"), QDir::Files | QDir::Hidden,
                              QDirIterator::Subdirectories);
              it.hasNext();) {
             const QString file = it.next();
-            // Which studies it writes to, the server notes for its next start.
+            // In .received the server notes for its next start which studies it writes to.
             if (!file.endsWith(".dcm") && !file.contains("Tessaro_Database.db") &&
                 !file.contains("/.received/") && !file.endsWith("/.tessaro-storage"))
                 files += file;

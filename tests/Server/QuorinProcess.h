@@ -13,15 +13,15 @@ public:
     /// Writes server.xml with a free port and what `change` does to it, and starts the server. Throws
     /// std::runtime_error when it does not answer.
     explicit QuorinProcess(const std::function<void(DcmConfiguration&)>& change = {});
-    /// The same with a largest size for every file that the server writes, in KB: a disc that fills up.
+    /// The same, with a limit for the size of each file that the server writes, in KB. It plays a full disc.
     QuorinProcess(const std::function<void(DcmConfiguration&)>& change, int largestFileKb);
     ~QuorinProcess();
 
     void start();
-    /// By signal; true when it ended by itself in this time.
+    /// Ends the server by a signal. True when it has ended normally in this time.
     bool stop(int timeoutMs = 60000);
     void kill();
-    /// Of a server that somebody else stops; waits for its end.
+    /// Waits until somebody else has stopped the server. -1 when it still runs after a minute.
     int exitCode();
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 
@@ -30,7 +30,7 @@ public:
     QString path(const QString& name) const { return m_installation.path("data/" + name); }
     /// Every object in the image box, in the order of the names.
     QStringList storedFiles() const;
-    /// Files that are neither objects nor the database.
+    /// Files that are neither objects nor the database. Waits up to a minute for them to disappear.
     QStringList leftovers() const;
     QString log() const;
     /// Lines that sqlite3 answers to a statement on the study database.

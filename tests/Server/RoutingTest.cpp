@@ -55,7 +55,7 @@ protected:
     static QString routingLog(const QuorinProcess& server) {
         return QString::fromUtf8(contentOf(server.path("Logs/autoroute.log")));
     }
-    // Nothing is waiting or running any more.
+    // Whether so many routing processes have finished.
     static bool isRouted(const QuorinProcess& server, int processes = 1) {
         return happens([&] { return routingLog(server).count("Routing finished (cleanup)") >= processes; });
     }
@@ -105,7 +105,7 @@ TEST_F(RoutingTest, NodeThatWasDownGetsEverythingWhenItComesBack) {
     });
     ASSERT_EQ(server.send(series(10), m_fromCt1), 0);
     ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in 1 seconds") >= 2; }));
-    // It gets what was received, whatever has become of it here.
+    // The node gets all that was received, even when the stored files have been deleted here.
     for (const QString& file : server.storedFiles()) ASSERT_TRUE(QFile::remove(file));
     const QString folder = m_files.path("received");
     const PeerProgram storescp("storescp", {"-aet", "NODE2", "-od", folder, "PORT"}, folder, port);
@@ -352,7 +352,7 @@ TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {
     }
 }
 
-// Devices repeat their test images at will. Two servers that forward to each other would never end.
+// Devices may repeat a test image. The limit ends the circle of two servers that forward to each other.
 TEST_F(RoutingTest, NodesGetTheSameObjectTenTimes) {
     const StoragePeer peer({ctImage}, {explicitLittle});
     const QuorinProcess server([&](DcmConfiguration& c) {
@@ -372,7 +372,7 @@ TEST_F(RoutingTest, NodesGetTheSameObjectTenTimes) {
     for (int i : {times, times + 1}) EXPECT_EQ(objects[i].sopInstance, value(files[1], DCM_SOPInstanceUID));
 }
 
-// A place for each waiting association would soon leave none for those who send.
+// If each waiting delivery kept files or connections open, soon none would be left for those who send.
 TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
     const FreePort port;
     const QuorinProcess server([&](DcmConfiguration& c) {
@@ -395,7 +395,7 @@ TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
     EXPECT_EQ(WaitingCopies::All().value(0).count, 1 + waiting);
 }
 
-// A converted copy can have a UID of its own, and is a new object where it arrives.
+// A converted copy can have its own UID, so the other server takes it for a new object.
 TEST_F(RoutingTest, ConvertedCopiesDoNotCircleBetweenTwoServers) {
     const QStringList files = series(1);
     constexpr std::pair<bool, bool> whoConverts[] = {{true, true}, {true, false}, {false, true}};

@@ -68,7 +68,7 @@ TEST_F(ServiceTest, LifeOfAService) {
     int mode = -1;
     EXPECT_TRUE(GetServerMode(mode));
     EXPECT_EQ(mode, 1);
-    // It answers a moment before the manager knows.
+    // The server answers a moment before the service manager reports that it runs.
     const auto state = [] { return ServiceManager().query("Quorin")->state; };
     for (int i = 0; i < 1200 && state() != ServiceStatus::Running; ++i) QThread::msleep(50);
     EXPECT_EQ(state(), ServiceStatus::Running);
@@ -134,7 +134,7 @@ TEST_F(ServiceTest, SecondServerLeavesThePortAlone) {
     EXPECT_TRUE(IsServerRunning());
 }
 
-// The viewer asks through the module why there is no server.
+// The viewer learns through the module that another program has the server's port.
 TEST_F(ServiceTest, WhoTakesThePortIsNoServer) {
     QTcpServer other;
     ASSERT_TRUE(other.listen(QHostAddress::Any, quint16(m_server.port())));
@@ -157,7 +157,7 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("<Quorin><server>");
     file.close();
-    m_server.start();  // with its own port
+    m_server.start();  // with the last good settings
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::configurationDamaged);
 
@@ -166,7 +166,7 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::cannotStart);
 }
 
-// Whoever deletes it wants to begin anew, or has forgotten the password.
+// Somebody who deletes the configuration wants to begin anew, or has forgotten the password.
 TEST_F(ServiceTest, WithoutConfigurationTheDefaultsHold) {
     DcmConfiguration configuration;
     ASSERT_TRUE(configuration.LoadOwn());
@@ -206,12 +206,14 @@ TEST_F(ServiceTest, FilesAreTheUsersAlone) {
     EXPECT_FALSE(QFileInfo(m_server.path("Tessaro_Database/.incoming")).permissions() & others);
 }
 
-// Somebody puts a copy back while it runs: it would receive where nobody looks.
+// Somebody replaces the data folder by a backup while the server runs. The server would go on storing in the
+// old folder, where nobody looks.
 TEST_F(ServiceTest, ServerEndsWhenItsDataFolderIsReplaced) {
     m_server.start();
     const QString data = m_server.path("").chopped(1);
     const auto port = uint16_t(m_server.port());
-    // It answers a moment before it looks at its folder for the first time: then the second copy counts.
+    // The server answers a moment before it first looks at its folder. If the first copy comes earlier, the
+    // server notices the second one.
     for (int copies = 0; copies < 3 && IsPortInUse(port); ++copies) {
         const QString former = data + ".former" + QString::number(copies);
         ASSERT_TRUE(QDir().rename(data, former));
@@ -224,12 +226,12 @@ TEST_F(ServiceTest, ServerEndsWhenItsDataFolderIsReplaced) {
     EXPECT_TRUE(IsServerRunning());
 }
 
-// The server goes on when Tessaro is closed. Whoever deletes the images then, and opens it again, begins
-// anew.
+// The server runs on when Tessaro is closed. Somebody may delete the images then, and open Tessaro again to
+// begin anew.
 TEST_F(ServiceTest, ServerEndsWhenItsDeletedImageFolderIsMadeAnew) {
     m_server.start();
     const auto port = uint16_t(m_server.port());
-    QThread::msleep(1000);  // it answers a moment before it looks at the folder for the first time
+    QThread::msleep(1000);  // the server answers a moment before it first looks at the folder
     ASSERT_TRUE(QDir(Folders::database()).removeRecursively());
     QThread::msleep(1000);
     EXPECT_TRUE(IsPortInUse(port)) << "the folder can be on its way to another disc";
@@ -238,7 +240,7 @@ TEST_F(ServiceTest, ServerEndsWhenItsDeletedImageFolderIsMadeAnew) {
     EXPECT_FALSE(IsPortInUse(port));
 }
 
-// With the former image folder it would store where no viewer looks any more.
+// With its former settings the server would go on storing where no viewer looks any more.
 TEST_F(ServiceTest, ServerEndsWhenItsSettingsAreDeleted) {
     m_server.start();
     const auto port = uint16_t(m_server.port());

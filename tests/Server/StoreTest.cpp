@@ -44,7 +44,7 @@ QByteArray object(const QByteArray& study, const QByteArray& series, const QByte
            element(0x20, 0xe, series) + more;
 }
 
-// A sequence of one item, again and again.
+// Sequences of one item, inside each other.
 QByteArray nested(int depth) {
     const QByteArray sequence("\x08\x00\x40\x11\xff\xff\xff\xff", 8),
         item("\xfe\xff\x00\xe0\xff\xff\xff\xff", 8);
@@ -64,7 +64,7 @@ QString stringValue(const QString& file, const DcmTagKey& tag) {
 class StoreTest : public testing::Test {
 protected:
     QStringList phantom(const Phantom& phantom) { return phantom.write(m_files.path("phantom")); }
-    // As the viewer does it, with all that is stored of a study.
+    // Corrects all stored files of a study, as the viewer does.
     static void correct(const QuorinProcess& server, const QString& study, const QString& newStudy,
                         const QString& name, bool isAnonymous = false) {
         const ImageBox box(server.path("Tessaro_Database"));
@@ -126,7 +126,8 @@ TEST_F(StoreTest, SeriesIsStoredAndRegisteredOnce) {
     EXPECT_EQ(QFileInfo(stored[0]).lastModified(), before);
 }
 
-// Some devices write what is in them in the file's own form, and not in implicit VR.
+// Inside a sequence that is marked as "UN", some devices write explicit VR, like the rest of the file,
+// instead of implicit VR.
 TEST_F(StoreTest, SequencesThatAreMarkedAsUnknownAreReadAsTheSettingSays) {
     const auto explicitly = [](const QByteArray& vr, const QByteArray& implicitElement) {
         return implicitElement.left(4) + vr + implicitElement.mid(4, 2) + implicitElement.mid(8);
@@ -144,7 +145,7 @@ TEST_F(StoreTest, SequencesThatAreMarkedAsUnknownAreReadAsTheSettingSays) {
         ASSERT_TRUE(peer.associate(ctImage, "1.2.840.10008.1.2.1"));
         EXPECT_EQ(peer.store(ctImage, "1.2.3.1.1", dataset) == 0, isExplicit) << server.log().toStdString();
         if (!isExplicit) continue;
-        // Whoever reads the file has no such setting.
+        // Other programs must read the stored file without this setting.
         DcmFileFormat stored;
         ASSERT_TRUE(stored.loadFile(server.storedFiles().value(0).toUtf8().constData()).good());
         OFString inside;
@@ -240,7 +241,7 @@ TEST_F(StoreTest, LostRowsComeBackWithAResend) {
     EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
 }
 
-// One that fails removes its file: it must not be the one that another sender was told is stored.
+// A transfer that fails removes its file. That must not be the file that another sender was told is stored.
 TEST_F(StoreTest, SendersOfTheSameObjectTakeTurns) {
     Phantom ct(Phantom::CT);
     ct.columns = ct.rows = 1024;
@@ -271,7 +272,7 @@ TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEight
     std::vector<std::thread> threads;
     for (const QStringList& series : files)
         threads.emplace_back([&] {
-            // A sender ends when its study is deleted under his hands.
+            // A transfer fails when its study is deleted meanwhile.
             for (int round = 0; round < 3; ++round) server.send(series);
             --running;
         });
@@ -291,7 +292,8 @@ TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEight
     for (std::thread& thread : threads) thread.join();
     Workers().waitForDone();
 
-    // What comes again gets the present name, so all images of a study have one.
+    // Images that are sent again get the study's present name, so afterwards all images of a study have the
+    // same.
     for (const QStringList& series : files) EXPECT_EQ(server.send(series), 0);
     QMap<QString, QString> names;
     for (const QString& file : server.storedFiles()) {
@@ -333,7 +335,8 @@ TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
     }
 }
 
-// Whatever of it happens while the object arrives: the file is the one that the toolkit would write.
+// However much of this the server does while the object arrives, the file is the one that the toolkit would
+// write.
 TEST_F(StoreTest, EveryHeaderIsBroughtIntoTheStoredForm) {
     const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
     const QByteArray pixels = element(0x7fe0, 0x10, QByteArray(600'000, 'p'));
@@ -378,7 +381,7 @@ TEST_F(StoreTest, EveryHeaderIsBroughtIntoTheStoredForm) {
     }
 }
 
-// Of any kind and size: ultrasound machines keep hundreds of megabytes of their own there.
+// Ultrasound machines keep hundreds of megabytes of private data behind the pixels.
 TEST_F(StoreTest, WhatStandsBehindThePixelsIsStoredInEverySyntax) {
     const QStringList files = phantom(Phantom(Phantom::CT));
     DcmFileFormat object;
@@ -569,12 +572,13 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     EXPECT_EQ(server.storedFiles().size(), 6);
     EXPECT_EQ(server.leftovers(), QStringList());
 
-    // Rows that have no room in the database stay in its journal.
+    // The database is now larger than the limit. The server ends all the same, and leaves its last rows in
+    // the journal.
     server.query("CREATE TABLE filler AS SELECT randomblob(800000)");
     EXPECT_TRUE(server.stop());
 }
 
-// Of what does not reach the disc a power cut leaves nothing.
+// A power cut would lose acknowledged objects that have not reached the disc.
 TEST_F(StoreTest, NothingIsAcknowledgedThatCannotBeFlushed) {
     Phantom ct(Phantom::CT);
     ct.slices = 1;
@@ -638,7 +642,8 @@ TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
     EXPECT_EQ(server.log().count("was corrected here"), 5);
 }
 
-// Some devices send images without pixels.
+// Some devices send images without pixels. After a correction such a file must not count as damaged, or the
+// device's next copy would replace it.
 TEST_F(StoreTest, WhatWasNeverWholeIsNotDamagedByItsCorrection) {
     const QString file = phantom(Phantom(Phantom::CT))[0];
     const QuorinProcess server;
@@ -690,7 +695,7 @@ TEST_F(StoreTest, ObjectsOfACorrectedStudyGetTheNewNameAndPlace) {
     }
 }
 
-// The server was killed before the row was there, and nobody saw the file when its study moved.
+// The server was killed before it wrote the file's row, so the correction of the study missed the file.
 TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
     Phantom device(Phantom::CT);
     const QStringList files = device.write(m_files.path("device"));
@@ -716,7 +721,7 @@ TEST_F(StoreTest, AFileWithoutARowFindsItsCorrectedStudy) {
     EXPECT_TRUE(ServerNotice::After(0).last().values.value(2).contains("delete it here first"));
 }
 
-// The server was killed before it could refuse the letter.
+// An anonymous study takes no documents. Here the server was killed before it could refuse one.
 TEST_F(StoreTest, NoDocumentIsLeftInAnAnonymousStudy) {
     Phantom device(Phantom::CT);
     const QStringList files = device.write(m_files.path("device"));

@@ -12,7 +12,7 @@ class EchoRequester : public DcmBaseSCU {
 public:
     EchoRequester() : DcmBaseSCU("test") {}
 
-    /// Over the open association.
+    /// Sends a C-ECHO over the open association.
     OFCondition echo() {
         DIC_US status = 0;
         return DIMSE_echoUser(Association(), Association()->nextMsgID++, DIMSE_BLOCKING, 0, &status, nullptr);

@@ -124,7 +124,7 @@ TEST(ListenerTest, OneAfterTheOther) {
     for (size_t i = 0; i < peers.size(); ++i) {
         EXPECT_EQ(peers[i]->receivePdu().left(1), "\x02");
         if (i + 1 < peers.size()) {
-            // Longer than a silent peer may take for its request.
+            // The next peer waits longer than the timeout of a silent one, and is served all the same.
             EXPECT_EQ(peers[i + 1]->receivePdu(1200), "");
         }
         peers[i].reset();

@@ -68,7 +68,7 @@ TEST(ServerUtilitiesTest, ErrorNumbersHaveTheirTexts) {
     EXPECT_STREQ(GetErrnoText(ENOTBLK), "No or unknown error");
 }
 
-// Of what has happened before, a full disc takes nothing.
+// A full disc loses the lines that find no room, but none before or after them.
 TEST(ServerUtilitiesTest, LogGoesOnAfterALineThatCouldNotBeWritten) {
     const TestInstallation folder;
     const QString path = folder.path("dicom.log");

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Identities that trust each other as a test wants it.
+// Makes three identities. Each test chooses which of them trust each other.
 class TlsTest : public testing::Test {
 protected:
     TlsTest() {
@@ -40,7 +40,7 @@ protected:
         return process.waitForFinished(60000) && process.exitCode() == 0;
     }
 
-    // With DCMTK's own program.
+    // Whether DCMTK's echoscu gets an answer.
     static bool echo(int port, const QStringList& options) {
         return succeeds("echoscu", QStringList{"-q", "-to", "5"} + options +
                                        QStringList{"localhost", QString::number(port)});
@@ -90,7 +90,7 @@ TEST_F(TlsTest, PeersWithoutCertificateWhereNoneIsDemanded) {
     EXPECT_TRUE(echo(listener.securePort(), {"+tla", "+cf", certificate("server"), "+pa"}));
 }
 
-// DCMTK's own server.
+// Against DCMTK's own server.
 TEST_F(TlsTest, RequesterTakesOnlyPeersThatItTrusts) {
     const FreePort port;
     const PeerProgram server("storescp",

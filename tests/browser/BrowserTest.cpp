@@ -271,7 +271,8 @@ TEST_F(Browser, ShowsThatAColleagueHasWrittenAReport) {
         << List().Studies().first().Modalities.toStdString();
 }
 
-// Another viewer imports, corrects and deletes; nothing that the person here is at changes its place.
+// Another viewer imports, corrects and deletes studies. What the user here has ticked, chosen and opened
+// stays.
 TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
     for (const char* name : {"Adler", "Berg", "Dorn", "Elm"}) Import(name, name);
     ASSERT_TRUE(until([&] { return List().Count() == 4; }));
@@ -300,7 +301,7 @@ TEST_F(Browser, TicksFocusAndSearchStayWhileOthersWrite) {
     EXPECT_EQ(table->currentIndex(), List().IndexOf(dorn));
     EXPECT_TRUE(table->isExpanded(List().IndexOf(dorn)));
 
-    // What is searched while a worker reads holds when it has read.
+    // A search that begins while a worker reads still holds when the worker has finished.
     other.execute("INSERT INTO study (study_iuid, local_patient_id) VALUES ('1.2.4', 77), ('1.2.5', 78)");
     watch->Beat();
     Type("edPatientName", "Berg");
@@ -355,7 +356,7 @@ TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
         form->findChild<DatabaseWatch*>()->Beat();
     };
 
-    // Two ways of writing him are one patient.
+    // A patient whose name is written in two ways is listed once.
     Import("COX", "cox");
     ASSERT_TRUE(until([&] { return List().Count() == 4; }));
     choose("Cox", 2);
@@ -372,7 +373,7 @@ TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
     EXPECT_EQ(List().Count(), 3);
     EXPECT_FALSE(patients->currentIndex().isValid());
 
-    // One whose studies are hidden loses them.
+    // Another patient, whose studies are hidden now, loses them.
     choose("Adler", 1);
     change(
         "DELETE FROM study WHERE local_patient_id = (SELECT local_patient_id FROM patient WHERE "
@@ -468,7 +469,7 @@ TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     const QRect cell = table->visualRect(List().index(0, colPatientName));
     QTest::mouseDClick(table->viewport(), Qt::LeftButton, {}, cell.center());
     QTest::mouseRelease(table->viewport(),
-                        Qt::LeftButton);  // the viewer has come between; else it stays down
+                        Qt::LeftButton);  // mouseDClick leaves the button down
     EXPECT_EQ(Opened(), QStringList("Patient1, X"));
     EXPECT_EQ(List().TickedCount(), 0);
     EXPECT_TRUE(form->OpenNeighbour(1));
@@ -543,7 +544,7 @@ TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
 }
 
-// The stored original would leave in its place, with name and date of birth.
+// Otherwise the stored original would be sent in place of the copy, with name and date of birth.
 TEST_F(Browser, ACopyWithoutANameDoesNotLeaveAsItsOriginal) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
@@ -702,7 +703,7 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
     calls.OpenRisStudy(record);
     EXPECT_EQ(Opened(), QStringList("Patient12"));
     EXPECT_TRUE(until([&] { return viewer->Parts().views.Grid(1) == QPoint(4, 1); }));
-    // The layout was asked for these images, not for all that follow.
+    // The call's layout holds for its own images, not for all that follow.
     EXPECT_NE(Info().GetCustomSettings()->CurrentMonitor1Split, QPoint(4, 1));
 
     TCommandLineParser line;
@@ -711,7 +712,7 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
         "123\x7F/app\x7F");
     calls.RemoteOpenStudy(line, true);
     EXPECT_EQ(Opened(), QStringList({"Patient12", "Patient123"}));
-    // Somebody unknown: no other patient stays on the screen as the answer.
+    // A call for an unknown patient leaves no other patient on the screen.
     line.SetCommandLine(
         " /pid\x7F"
         "1\x7F");
@@ -863,7 +864,7 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     EXPECT_EQ(answers.Asked().last(), "3 files were copied, 0 could not be copied.");
     EXPECT_EQ(QDir(target).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(study));
 
-    // Once more: what is equal is there already, what differs is asked for once.
+    // A second copy: equal files count as copied, and one question covers all files that differ.
     QDirIterator copies(target, QDir::Files, QDirIterator::Subdirectories);
     QFile changed(copies.next());
     EXPECT_TRUE(changed.permissions() & QFile::ReadOther) << "a colleague fetches them";
@@ -900,7 +901,7 @@ TEST_F(Browser, EverythingThatIsDroppedTogetherCounts) {
     EXPECT_EQ(answers.Details(), QStringList(text));
     EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida", "Lind, Per"}));
 
-    // What is in use outlives the next archive, and the rest goes.
+    // With the next archive the unpacked files are deleted, except those that are in use.
     QStringList unpacked;
     std::shared_ptr<void> use;
     for (const TStudyInfo& study : List().Studies()) {
@@ -929,7 +930,7 @@ TEST_F(Browser, AStudyOfADamagedArchiveIsHereInPart) {
     qsizetype end = -1;
     for (int entry = 0; entry < 5; ++entry) {
         end = bytes.indexOf("PK\x03\x04", end + 1);
-        if (entry == 2 || entry == 4) bytes[end - 3] = char(~bytes[end - 3]);  // of the one before
+        if (entry == 2 || entry == 4) bytes[end - 3] = char(~bytes[end - 3]);  // damages the entry before
     }
     WriteFile(archive, bytes);
 
@@ -970,7 +971,7 @@ TEST_F(Browser, FilesWithTooLongUidsAreRefusedWithTheReason) {
     EXPECT_TRUE(answers.Details().first().startsWith("DICOM allows UIDs of up to 64 characters"));
 }
 
-// The mail is deleted on the server when they are kept.
+// The server deletes the mail once its studies are kept, so none may be left out.
 TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
     ProvideMail(*form);
     IReceivedFiles* received = nullptr;
@@ -996,7 +997,7 @@ TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
     EXPECT_TRUE(*isKept);
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 2);
 
-    // One image of a stored study bears another name: it is in this mail alone.
+    // The mail has an image of a stored study with another name. This image would be lost with the mail.
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
     for (const QString& file : phantom.write(installation.path("mixed"))) ImportFileToDatabase(file, false);
@@ -1044,7 +1045,7 @@ TEST_F(Browser, PanelsUnfoldWithTheFirstStudy) {
     EXPECT_LT(form->Parts().table->mapTo(form.get(), QPoint()).x(), 40);
     form->close();
     End();
-    Start();  // still empty: nobody has folded them for good
+    Start();  // the list is still empty, and the user has not folded the panels himself
     Import("Holm^Ida", "1");
     patients = form->findChild<TFoldPanel*>("fpPatientList");
     previews = form->findChild<TFoldPanel*>("fpPreviews");
@@ -1070,7 +1071,8 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     EXPECT_EQ(form->Parts().patients->rowCount(), 1);
 }
 
-// Another program opens a study while the question stands; a device is still sending the next one.
+// Another program opens the first study while the question is on the screen. A device is still sending the
+// second one.
 TEST_F(Browser, DeletesNothingThatIsUsedOrReceivedMeanwhile) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 3; }));
@@ -1151,7 +1153,7 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
         return yes.Details().value(0).section(": ", -1);
     };
 
-    // An image: its series and its study stay, also when they are ticked.
+    // Deleting an image leaves its series and its study, also when they are ticked.
     table->expand(study());
     table->expand(List().IndexOf(first.studyUid, first.seriesUid));
     table->setCurrentIndex(study());
@@ -1166,7 +1168,7 @@ TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     EXPECT_EQ(imagesOf(first), 2);
     EXPECT_EQ(imagesOf(second), 3);
 
-    // A series; a second Delete finds nothing ticked any more.
+    // After a series has been deleted nothing is ticked, so a second Delete does nothing.
     ASSERT_TRUE(until([&] { return List().IndexOf(first.studyUid, first.seriesUid).isValid(); }));
     clickRight(List().IndexOf(first.studyUid, first.seriesUid));
     EXPECT_EQ(remove(), "series 1 Phantom series (2 images)");
@@ -1367,7 +1369,7 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
     table->PointerRest = 0;
     EXPECT_TRUE(until([&] { return nameUnderPointer() == "Berg, Maja"; })) << "once the pointer rests";
 
-    // Whoever presses now had decided before.
+    // A user who clicks right after a change has aimed at the former row.
     QEvent leave(QEvent::Leave);
     QCoreApplication::sendEvent(table->viewport(), &leave);
     TStudyInfo newcomer = List().Studies().first();
@@ -1392,7 +1394,7 @@ TEST_F(Browser, DroppedFilesAreCopiesWhateverIsProposed) {
     EXPECT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
 }
 
-// Dropped on the window they begin a new study; a practice program names the patient.
+// Pictures that are dropped on the window begin a new study. A practice program can name their patient.
 TEST_F(Browser, PicturesGoToTheImport) {
     ProvideImport(*form);
     PreparedAnswers answers;
@@ -1664,7 +1666,7 @@ TEST_F(Browser, ColumnsFiltersAndPageComeBack) {
     EXPECT_EQ(List().Count(), 1);
 }
 
-// Whoever sends one study after the other need not wait for the archive in between.
+// A user who sends one study after the other does not have to wait for the archive in between.
 TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
     AnsweringPeer slow;
     slow.setPause(300);
@@ -1684,7 +1686,8 @@ TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
                                        [&](const TArrStudyInfo& whole) { left << whole[0].PatientName; });
     EXPECT_TRUE(until([&] { return left.size() == 2; })) << left.join(", ").toStdString();
 
-    // Nothing is known to be missing of them. An archive that accepts and says nothing is waited for once.
+    // No image of these studies is known to be missing. The program waits only once for an archive that
+    // accepts and then says nothing.
     AnsweringPeer silent;
     silent.setAnswers({{"SeriesInstanceUID=1.2.3"}});
     silent.setPause(300'000);
@@ -1716,7 +1719,7 @@ protected:
         form->ActivateNetworkTab();
         form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
     }
-    // As the program does it: a retrieve uses what is freed afterwards.
+    // Waits for retrieves, as the program does, since they use what is deleted afterwards.
     void TearDown() override {
         EXPECT_TRUE(TDcmNetThreadHandler::Instance().WaitForEnd(std::chrono::minutes(1)));
         TServerCtrl("halvex.dll").Stop(nullptr, 0);
@@ -1732,8 +1735,8 @@ protected:
         List().TickOnlyRow(List().index(row, 0));
         form->ViewerButtonClick();
     }
-    // An emergency is stored here, and alone in the archive's list, where it has got a name. Returns its
-    // study.
+    // Stores an emergency's study here and in the archive, where the patient has got a name. The study is
+    // then alone in the list. Returns its UID.
     QString FindNamedEmergency() {
         Phantom named(Phantom::CT);
         named.patientName = "Holm^Ida";
@@ -1751,7 +1754,7 @@ protected:
         return named.studyUid;
     }
 
-    // Of each image, as its file says.
+    // The patient's name in each stored file of a study.
     static QStringList NamesHere(const QString& study) {
         QStringList names;
         for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study))
@@ -1760,7 +1763,7 @@ protected:
         return names;
     }
 
-    // As "Modify" does it.
+    // Corrects a study, as "Modify" does.
     static void Correct(const ModificationOrder& order) {
         ModificationRun run;
         bool isDone = false;
@@ -1799,7 +1802,7 @@ TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpene
     EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().isEmpty());
 }
 
-// Research archives keep copies without names, and the UIDs of their originals.
+// Research archives keep copies without names that have the UIDs of their originals.
 TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     ProvideWork(*form);
     Phantom original(Phantom::CT);
@@ -1972,7 +1975,8 @@ TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy)
     EXPECT_FALSE(answers.Asked().filter("anonymous copy").isEmpty());
 }
 
-// It still is the study's archive: reports go there, and later series come from there.
+// An archive whose list has another name still is the study's archive. Reports go there, and later series
+// come from there.
 TEST_F(BrowserWithServer, AnArchiveCanCorrectANameInItsListAlone) {
     ProvideWork(*form);
     Phantom phantom(Phantom::CT);
@@ -2020,7 +2024,7 @@ TEST_F(BrowserWithServer, AnArchiveCanCorrectANameInItsListAlone) {
     EXPECT_EQ(NamesHere(phantom.studyUid), QStringList(4, "Berg^Ida"));
 }
 
-// Who clicks again, because a slow folder has not answered yet, is not asked again.
+// A user who clicks again, since a slow folder has not answered yet, is not asked again.
 TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
     ProvideWork(*form);
     FindNamedEmergency();
@@ -2035,7 +2039,7 @@ TEST_F(BrowserWithServer, AStudyThatIsOpenedTwiceIsRenamedOnce) {
     EXPECT_EQ(answers.Asked().size(), 2) << "the question, and the window that shows the work";
 }
 
-// What is used keeps its name: here the viewer goes on showing it.
+// A study that is in use keeps its name, and the viewer goes on showing what it shows.
 TEST_F(BrowserWithServer, AStudyThatIsUsedIsNotRenamed) {
     ProvideWork(*form);
     const QString study = FindNamedEmergency();
@@ -2098,7 +2102,8 @@ TEST_F(BrowserWithServer, ACallThatAsksTheArchivesBringsWhatLiesOnlyHere) {
     EXPECT_TRUE(until([&] { return List().IndexOf(today.studyUid, today.seriesUid).isValid(); }));
 }
 
-// The archive has it as another patient's, and so has this computer what came later.
+// A study was merged into another patient's here. The archive still has the former patient, like images that
+// came later.
 TEST_F(BrowserWithServer, WhatIsMissingOfAMergedStudyComesFromTheArchive) {
     Phantom moved(Phantom::CT), target(Phantom::CT);
     moved.patientName = "P1";
@@ -2132,7 +2137,7 @@ TEST_F(BrowserWithServer, WhatIsMissingOfAMergedStudyComesFromTheArchive) {
     EXPECT_TRUE(until([&] { return Archive::Instance().NumberOfFiles(target.studyUid) == 10; }));
 }
 
-// The scanner goes on sending to the archive, whatever somebody has opened of the study already.
+// The scanner goes on sending to the archive after somebody has opened the study here.
 TEST_F(BrowserWithServer, AStudyThatGrowsInTheArchiveGrowsHere) {
     Phantom phantom(Phantom::CT);
     phantom.patientName = "P1";
@@ -2162,7 +2167,7 @@ TEST_F(BrowserWithServer, AStudyThatGrowsInTheArchiveGrowsHere) {
     Open(0);
     EXPECT_TRUE(hasAll(15));
 
-    // Before it leaves the house, too; but nothing that was deleted here on purpose.
+    // Missing images are also fetched before the study is sent, but none that were deleted here on purpose.
     grow();
     std::optional<int> count;
     const auto makeWhole = [&] {

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Tokens divided by blanks, as they travel.
+// A command line in the form in which one program sends it to another.
 QString lineOf(const char* text) {
     return ' ' + QString::fromUtf8(text).replace(' ', QChar(0x7F)) + QChar(0x7F);
 }

@@ -75,7 +75,7 @@ TEST_F(ViewerProgram, TwoStartsAtOnceGiveOneWindowAndLoseNoRequest) {
     EXPECT_TRUE(relay->waitForFinished());
     EXPECT_TRUE(WasCalledWith("/acc three"));
 
-    // The system asks it to end: no questions, and its settings are saved.
+    // When the system asks the viewer to end, it asks no questions and saves its settings.
     viewer.terminate();
     EXPECT_TRUE(viewer.waitForFinished());
     EXPECT_EQ(viewer.exitStatus(), QProcess::NormalExit);
@@ -86,7 +86,7 @@ TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     ASSERT_TRUE(QDir().mkpath(Folders::database() + "/Tessaro_Database.db/no file"));
     const auto viewer = Run("Tessaro", {});
     ASSERT_TRUE(QTest::qWaitFor([&] { return Log().contains("Directories:"); }, 60000));
-    // Nor does it wait for an answer when its settings cannot be saved.
+    // The viewer does not wait for an answer even when its settings cannot be saved.
     const QString settings = Folders::data() + "Tessaro.ini";
     QFile::remove(settings);
     ASSERT_TRUE(QFile::link("/proc/no folder/file", settings));

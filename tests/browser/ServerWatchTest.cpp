@@ -49,7 +49,7 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
         EXPECT_EQ(configured.size(), 1);
         EXPECT_TRUE(changed.wait());
 
-        // It can come and go between two beats.
+        // The configuration program can start and end between two looks of the watch.
         QFile settings(Folders::server() + "server.xml");
         ASSERT_TRUE(settings.open(QFile::ReadWrite));
         settings.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime);
@@ -61,7 +61,7 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
     FreeAllSingletons();
 }
 
-// The settings can name another one by now.
+// The settings can name another port by now.
 TEST(ServerWatch, ThePortIsThatOfTheRunningServer) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());

@@ -35,7 +35,7 @@ QList<TSeriesInfo> seriesRow(const QStringList& uids) {
 
 class StudyListTest : public testing::Test {
 protected:
-    // Rows are loaded when a person opens them, not in the middle of another change.
+    // The tester must not load rows in the middle of another change. Only a user who opens a row does.
     StudyListTest() { tester.setUseFetchMore(false); }
 
     QStringList Shown() const {

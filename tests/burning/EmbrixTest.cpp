@@ -12,7 +12,7 @@
 
 namespace {
 
-/// What the callbacks were told; C functions have no other place to put it.
+/// Collects the texts that callbacks get. They are C functions, so this needs a global object.
 struct Told {
     std::mutex lock;
     std::condition_variable changed;
@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(Error(), "");
     }
 
-    /// The text of the last failure, which is over with that; empty when there was none.
+    /// Takes the text of the last failure. Empty when there was none.
     QString Error() {
         if (!error) return {};
         char* const text = embrix::errorMessage(error);
@@ -81,7 +81,7 @@ protected:
         return isBurnt;
     }
 
-    /// Device of the recorder that a text finds.
+    /// The device of the recorder that `text` names, or the error.
     QString Found(const char* text) {
         auto* recorder = embrix::recorder_construct_fromDriveLetter(master, text, &error);
         if (!recorder) return Error();

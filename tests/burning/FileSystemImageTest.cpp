@@ -22,7 +22,7 @@ std::unique_ptr<ImageStream> imageOf(const SourceFolder& source, std::uint32_t f
     return image.createResult();
 }
 
-/// The image's first blocks as a file of its full length.
+/// Writes the image's first blocks into a file of the image's full length.
 void save(ImageStream& image, std::uint32_t blocks, const QString& name) {
     constexpr std::uint32_t atOnce = 100;
     std::vector<std::byte> data(atOnce * disc::blockSize);
@@ -40,7 +40,7 @@ QString outputOf(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("LC_ALL", "C.UTF-8");  // otherwise their names end at ASCII
+    environment.insert("LC_ALL", "C.UTF-8");  // otherwise the programs know ASCII names only
     process.setProcessEnvironment(environment);
     process.start(program, arguments);
     process.waitForFinished(-1);

@@ -16,7 +16,7 @@ inline QString sevenZip() {
     return QStandardPaths::findExecutable("7zz").isEmpty() ? "7z" : "7zz";
 }
 
-/// A folder that becomes a disc, and the look whether it did.
+/// A folder that is written to a disc image, and the comparison of both.
 class SourceFolder {
 public:
     QString path(const QString& name = {}) const { return m_folder.filePath(name); }
@@ -27,7 +27,7 @@ public:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(content);
     }
-    /// A file that takes no space here, but all of it on a disc.
+    /// Adds a file of zeros that takes no space here, but its full size on a disc.
     void addZeros(const QString& name, qint64 size) const {
         add(name, {});
         ASSERT_TRUE(QFile::resize(path(name), size));

@@ -90,7 +90,7 @@ TEST(CharacterSets, WithoutASetBytesAreWindows1252) {
 }
 
 TEST(CharacterSets, TheFirstSetReturnsBehindEachDelimiterOfItsKindOfText) {
-    // "ё" of the second term needs a new escape behind every delimiter, and only there.
+    // "ё" is in the second set. It needs a new escape behind every delimiter, and only there.
     const CharacterSets sets("ISO 2022 IR 100\\ISO 2022 IR 144");
     const std::string open = "\x1B-L", letter = "\xF1", close = "\x1B-A";
     EXPECT_EQ(sets.fromUtf8("ё^ё", Text::PersonName), open + letter + close + "^" + open + letter + close);

@@ -219,7 +219,7 @@ TEST_F(CodecsTest, ValuesWhoseScaleStandsElsewhereAreNotCompressedWithLoss) {
     DcmFileFormat deeper;
     fill(*deeper.getDataset(), pictures[1]);
     EXPECT_TRUE(Codecs::convert(deeper, EXS_JPEGProcess1).bad());
-    // How many bits count, some devices do not say.
+    // Some devices do not say how many bits are stored.
     DcmFileFormat silent;
     fill(*silent.getDataset(), pictures[3]);
     for (const DcmTagKey& tag : {DCM_BitsStored, DCM_HighBit}) delete silent.getDataset()->remove(tag);
@@ -386,7 +386,7 @@ TEST_F(CodecsTest, RleSegmentsOutsideTheirFragmentAreRefused) {
 
 TEST_F(CodecsTest, MissingEndMarkersOfJpeg2000AreMended) {
     using Bytes = std::vector<Uint8>;
-    // A tile part of 12 + 6 bytes behind two others; its length stands at the sixth.
+    // Two bytes, then a tile part of 17 bytes and `end`. Its header gives `length` as its length.
     const auto tilePart = [](Uint8 length, Bytes end) {
         Bytes bytes{1, 2, 0xFF, 0x90, 0, 10, 0, 0, 0, 0, 0, length, 0, 1, 5, 5, 5, 5, 5};
         bytes.insert(bytes.end(), end.begin(), end.end());
@@ -443,8 +443,8 @@ TEST_F(CodecsTest, ALoadedObjectStaysWhatItWasWhenItsFileIsReplaced) {
 }
 
 TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {
-    // 12 bytes of header for a sequence, 8 for its item; behind a damaged element, where the structure check
-    // ends.
+    // Each level has 12 bytes for the sequence and 8 for its item. A damaged element stands before them,
+    // since the structure check ends there.
     QByteArray nest("\x40\x00\x75\x02SQ\x00\x00\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 20);
     const QByteArray meta = QByteArray(128, '\0') + "DICM" +
                             QByteArray(

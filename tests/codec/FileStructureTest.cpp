@@ -167,7 +167,7 @@ TEST(FileStructure, LengthsThatLieAreFound) {
         {"packed bytes that are none", file("\xFF\xFF\xFF\xFF\xFF\xFF", "1.2.840.10008.1.2.1.99")},
     };
     for (const auto& [name, bytes, finding] : cases) EXPECT_EQ(check(bytes), finding) << name;
-    // The records of an edited DICOMDIR.
+    // The records of an edited DICOMDIR may have a wrong length.
     EXPECT_EQ(check(file(tooLong)), Finding::Sound);
 }
 

@@ -26,7 +26,7 @@ class RelayTest : public testing::Test {
 protected:
     void SetUp() override { ASSERT_TRUE(QDir().mkpath(Folders::run())); }
 
-    // Relay's exit code; this process goes on working meanwhile, as the viewer would.
+    // Runs Relay and returns its exit code. This process handles events meanwhile, as the viewer would.
     int RunRelay(const QStringList& parameters) {
         QProcess relay;
         relay.setProcessChannelMode(QProcess::ForwardedChannels);
@@ -107,7 +107,7 @@ TEST_F(RelayTest, StartsTheViewerWithACallThatNobodyElseReads) {
     script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     script.close();
     ASSERT_TRUE(MachineSettings::setValue(MachineSettings::productKey, "ApplicationPath", viewer));
-    auto ending = std::make_unique<InstanceLock>(Messages::viewerLock);  // it still prints, without a window
+    auto ending = std::make_unique<InstanceLock>(Messages::viewerLock);  // a closed viewer that still prints
     ASSERT_TRUE(ending->lock());
     QTimer::singleShot(300, [&ending] { ending.reset(); });
     EXPECT_EQ(RunRelay({"/debug", "/pid", "a b; touch x"}), 0);

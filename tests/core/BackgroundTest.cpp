@@ -10,7 +10,7 @@
 
 namespace {
 
-// For events; some test programs have none.
+// An application that handles events, for test programs that have none.
 struct Application {
     int argc = 0;
     std::unique_ptr<QCoreApplication> own{QCoreApplication::instance() ? nullptr
@@ -27,7 +27,7 @@ struct Teller {
 
 }  // namespace
 
-// Painting uses the common pool: a window would wait for what is busy there.
+// Qt paints with its common thread pool, so other work there would make windows wait.
 TEST(Background, LeavesTheCommonPoolToPainting) {
     QSemaphore begun, end;
     QObject owner;
@@ -107,7 +107,7 @@ TEST(Background, AQuestionWaitsForItsAnswerButHoldsUpNoEnd) {
     EXPECT_EQ(given, 5);
     given.reset();
     RunInBackground(&owner, ask, keep);
-    EndWorkers();  // this thread answers nobody while it waits here
+    EndWorkers();  // this thread cannot answer while it waits here
     ASSERT_TRUE(QTest::qWaitFor([&] { return given.has_value(); }, 60000));
     EXPECT_EQ(given, -1);
 }

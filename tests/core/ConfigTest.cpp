@@ -18,7 +18,7 @@ protected:
     }
     const QString application = Data("Tessaro.ini"), shared = Data("Settings.ini");
 
-    // Both files' settings with a unique name each.
+    // The settings of both files, each with a unique name.
     static std::vector<std::pair<QString, Setting>> AllSettings(const TNyInfo& info) {
         std::vector<std::pair<QString, Setting>> all;
         for (const auto& sections : {ApplicationSettings(info), SharedSettings(info)}) {
@@ -30,7 +30,7 @@ protected:
         return all;
     }
 
-    // Another value that every setting of the kind can hold.
+    // A value other than `value` that the setting can hold, too.
     static QVariant Changed(const QString& name, const QVariant& value) {
         if (name.endsWith("/ToolCursorSize")) return "64";
         if (name.endsWith("/DefaultCharacterSet")) return "ISO_IR 192";
@@ -77,7 +77,7 @@ TEST_F(SettingsFiles, StayAsTheyAreWhereNothingChanged) {
     EXPECT_EQ(Read(shared), sharedBefore);
 }
 
-// Somebody lets a colleague or the backup read his images, which lie in the same folder.
+// A user may have opened the folder to a colleague or the backup, since the images are there, too.
 TEST_F(SettingsFiles, LeaveTheirFolderOpenToWhomTheUserHasLetIn) {
     const QFile::Permissions opened = QFile::ReadUser | QFile::WriteUser | QFile::ExeUser | QFile::ReadOwner |
                                       QFile::WriteOwner | QFile::ExeOwner | QFile::ReadGroup |

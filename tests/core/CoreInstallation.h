@@ -8,8 +8,8 @@
 #include "core/Logger.h"
 #include "support/TestInstallation.h"
 
-/// An installation with a data folder and the numbers for passwords, and a process without singletons: what a
-/// program finds when it starts. The lines that it logs are kept.
+/// What a program finds when it starts: an installation with a data folder and the numbers that encode
+/// passwords, and no singletons. Logged lines are kept.
 class CoreInstallation : public ::testing::Test {
 protected:
     CoreInstallation();

@@ -69,13 +69,13 @@ TEST_F(Nodes, OfSeveralProgramsComeTogether) {
         ASSERT_TRUE(first.SaveData());
     }
     TDicomSettings mine(path), other(path);
-    other.DicomNodes.erase(other.DicomNodes.begin());  // a goes
-    other.GetDicomNode("b")->AETitle = "2";            // b changes
+    other.DicomNodes.erase(other.DicomNodes.begin());  // a is deleted
+    other.GetDicomNode("b")->AETitle = "2";            // b is changed
     other.DicomNodes.push_back(node("theirs", "1"));
     other.Worklist.AETitle = "WORKLIST";
     ASSERT_TRUE(other.SaveData());
     mine.GetDicomNode("c")->AETitle = "3";
-    mine.DicomNodes.pop_back();  // d goes
+    mine.DicomNodes.pop_back();  // d is deleted
     mine.DicomNodes.push_back(node("mine", "1"));
     mine.Worklist.StationName = "CT1";
     ASSERT_TRUE(mine.SaveData());

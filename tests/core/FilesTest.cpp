@@ -29,7 +29,7 @@ TEST_F(FilesOfOneFolder, ARewrittenFileHasAnotherAge) {
     EXPECT_EQ(ComputeFileAge(file), age);
     EXPECT_EQ(age.Size, 3);
     EXPECT_EQ(GetFileDateStamp(file), age.Modified);
-    // The same size at once again: only the exact time tells.
+    // The new content has the same size, so only the exact time shows the change.
     while (GetFileDateStamp(file) == age.Modified) Make("a.txt", "two");
     EXPECT_NE(ComputeFileAge(file), age);
     EXPECT_TRUE(Logged().isEmpty());
@@ -124,7 +124,7 @@ TEST_F(FilesOfOneFolder, VersionsAreReadAndComparedAsNumbers) {
         EXPECT_EQ(VersionIsAtLeast(c.actual, "4.1.0.0"), c.isEnough) << c.actual;
 }
 
-// A colleague can name a log ahead, or a text that the viewer is going to write.
+// In a shared folder a colleague can put a link where the viewer is going to write a log or a text.
 TEST(SharedTexts, GoThroughNobodysLink) {
     const bool isPossible = RunInSharedInstallation([] {
         const QString profile = "/var/lib/home/.profile";

@@ -15,7 +15,7 @@ protected:
             if (!name.endsWith('/')) Write(Data(name), name.toUtf8());
         }
     }
-    // Without the folder in front.
+    // The paths without the folder in front.
     QStringList Short(QStringList paths) const { return paths.replaceInStrings(Data("t/"), ""); }
     QStringList All() const {
         QStringList files;

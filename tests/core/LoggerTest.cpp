@@ -30,7 +30,7 @@ protected:
         logger->SetLogDestination(TLogger::ToFile);
     }
 
-    // The records of the file, without the mark that it begins with.
+    // The records of the file, without its byte order mark.
     QStringList Lines() const {
         QFile file(path);
         if (!file.open(QIODevice::ReadOnly)) return {};

@@ -42,7 +42,7 @@ protected:
         const QString path = files.pathOf(object);
         return {.study = object, .path = path, .source = path};
     }
-    // An image that now belongs to another study, its file in the new place.
+    // An image that now belongs to another study. Its file is copied to the new place.
     PlacedFile moved(int study, int series, int image, int toStudy) {
         TStudyInfo object = TestArchive::object(toStudy, series, image);
         imageOf(object).SopInstUID = TestArchive::sopUid(study, series, image);
@@ -138,7 +138,7 @@ TEST_F(ArchiveDoor, DividesAndJoinsStudiesInOneStep) {
     EXPECT_TRUE(archive.Row(one)->Read);
     EXPECT_TRUE(archive.Row(TestArchive::studyUid(5))->Read) << "read as the study it comes from";
 
-    // All others go into a study that is not read and stays so; the old one has nothing left.
+    // The other images go into an unread study, which stays unread. The old study is empty and disappears.
     const QStringList rest{TestArchive::sopUid(1, 1, 1), TestArchive::sopUid(1, 1, 3)};
     ASSERT_TRUE(archive.Replace(rest, {moved(1, 1, 1, 2), moved(1, 1, 3, 2)}));
     EXPECT_EQ(imagesOf(2), 3);
@@ -183,7 +183,7 @@ TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
     shown.reset();
     EXPECT_TRUE(archive.UsesOf(one).isEmpty());
 
-    // Another user's program.
+    // The same uses as another user's program sees them.
     SharedNames other(Folders::run() + "StudiesInUse");
     shown = archive.Use(one, "shown");
     EXPECT_TRUE(other.IsUsedByOthers(one));
@@ -201,7 +201,7 @@ TEST_F(ArchiveDoor, AStudyIsDeletedOrUsedByAnotherProgramNeverBoth) {
     EXPECT_FALSE(archive.Delete(one));
     EXPECT_EQ(imagesOf(1), 1);
 
-    // Its own uses outlive a deletion that has failed.
+    // This program's own uses of a study outlast a deletion that has failed.
     other.Release(one);
     const auto shown = archive.Use(one, "shown");
     EXPECT_FALSE(other.Claim(one));
@@ -239,7 +239,7 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     EXPECT_EQ(missing(), "-") << "nothing has come, nothing is left";
     EXPECT_FALSE(QFile::exists(files.connection.Box().studyFolder(one)));
 
-    // Series 1 was wanted and is here; series 2 broke off.
+    // Series 1 is fetched completely. Series 2 breaks off.
     parts->Begin(one, {TestArchive::seriesUid(1, 1)}, "Main");
     files.enter(TestArchive::object(1, 1, 1));
     parts->End(one, {TestArchive::seriesUid(1, 1)}, "Main");
@@ -272,7 +272,7 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     ASSERT_TRUE(parts->Find(one));
     EXPECT_FALSE(parts->Find(one)->IsBroken());
 
-    // The archive does not count the whole study, and breaks off.
+    // The archive does not say how many images the study has, and breaks off.
     parts->Begin(one, {}, "Main");
     parts->Settle(one);
     ASSERT_TRUE(parts->Find(one));
@@ -376,7 +376,7 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     EXPECT_TRUE(parts->LookAgain(one));
     EXPECT_FALSE(parts->Find(one));
 
-    // A damaged disc has cut off a file; a whole copy takes its place.
+    // A file from a damaged disc is cut off. Later a complete copy replaces it.
     const QString file = files.connection.Box().imageFile(one, series, TestArchive::sopUid(1, 1, 1));
     const QString whole = Phantom(Phantom::CT).write(files.installation.path("whole")).first();
     QFile::remove(file);
@@ -446,7 +446,7 @@ TEST_F(ArchiveDoor, NewObjectsJoinTheirStudyEachByItself) {
     EXPECT_EQ(files.look("SELECT COUNT(*) FROM image"), QStringList("1"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return notices > 0; }, 60000));
 
-    // Whoever asked for it may have gone: the object belongs to the study all the same.
+    // The window that asked for the object may be closed. The study gets the object all the same.
     auto closed = std::make_unique<QObject>();
     StoreNewObject(closed.get(), writes(made[1]), [](const StoredObject&) { ADD_FAILURE(); });
     closed.reset();

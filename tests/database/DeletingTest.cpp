@@ -29,7 +29,7 @@ protected:
         archive.enter(other);
     }
 
-    // Files and rows, which must always agree.
+    // The numbers of files and rows, which must always agree.
     QString stock() {
         Workers().waitForDone();
         QStringList files;
@@ -72,7 +72,7 @@ TEST_F(Deleting, LeavesRoomForTheNextDeletion) {
 TEST_F(Deleting, AReserveThatCannotGrowStays) {
     const QString reserve = DatabaseFile::pathIn(archive.connection.DatabaseDir()) + "-reserve";
     QFile::resize(reserve, 2 << 20);
-    // A limit for the size of files plays the disc that others fill meanwhile.
+    // A limit for the size of files plays a disc that others fill meanwhile.
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);
@@ -181,7 +181,7 @@ TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
     EXPECT_EQ(images, QStringList({"1.2.3.1.1.2", "1.2.3.1.1.9"}));
 }
 
-// A worker reads what others have written, and meanwhile the user goes on.
+// While a worker reads what other programs have written, the user changes more.
 TEST_F(Deleting, WhatAWorkerHasReadNeverUndoesWhatIsNewer) {
     archive.enter(TestArchive::object(3, 1, 1));
     archive.enter(TestArchive::object(4, 1, 1));
@@ -231,7 +231,7 @@ TEST_F(Deleting, ShowsTheNewPatientOfAStudyThatWasSentAgain) {
     EXPECT_EQ(archive.database.getSeriesInfo().SerDesc, "New");
     EXPECT_EQ(archive.database.SOPInstUIDsInSeriesList().size(), 2);
 
-    // Rows made anew from the files keep the time of the first registration.
+    // Rows that are made anew from the files keep their former time, which cannot show the change.
     other.execute(
         "UPDATE study SET local_patient_id = (SELECT local_patient_id FROM patient WHERE patient_id = 'P1') "
         "WHERE study_iuid = '1.2.3.1'");

@@ -97,7 +97,7 @@ TEST_F(FileRows, StatesAreNoImages) {
     EXPECT_EQ(study.NumberOfFiles, QString::number(phantom.slices));
 }
 
-// A slow disc full of films is listed in seconds.
+// On a slow disc it would take minutes to pass over the frames of all films.
 TEST_F(FileRows, AFilmIsListedWithoutPassingOverItsFrames) {
     Phantom clip(Phantom::UltrasoundClip);
     clip.transferSyntax = "1.2.840.10008.1.2.5";

@@ -16,7 +16,8 @@
 
 namespace {
 
-// A program of its own, started by fork: this process must not have threads or an open database.
+// Runs `work` in another process, which begins as a copy of this one. So this process must not have threads
+// or an open database.
 template <class Work>
 pid_t startProgram(Work work) {
     Workers().waitForDone();

@@ -20,7 +20,8 @@ namespace {
 
 const QString cyrillic = QString::fromUtf8("Сорокина^Анна");
 
-// An old database of two studies in one image box with the new one, which does not know them.
+// An old database with two studies. Their files are in the image box of the new database, which does not know
+// them.
 class LegacyTest : public testing::Test {
 protected:
     LegacyTest() {
@@ -147,7 +148,7 @@ TEST_F(LegacyTest, StudiesMoveOverWithNamesAndMarksAndFilesStayAsTheyAre) {
     EXPECT_TRUE(QFile::exists(folder + "LRStudy.dir.imported.bak"));
 }
 
-// The new database was made from the files before anybody thought of the old one.
+// The new database was made from the files before the old one was taken over.
 TEST_F(LegacyTest, MarksCountForStudiesThatAreThereAlready) {
     Phantom later(Phantom::CT);
     later.studyUid = studies[1];
@@ -162,7 +163,7 @@ TEST_F(LegacyTest, MarksCountForStudiesThatAreThereAlready) {
     }
     ASSERT_EQ(migrate(), Migration::Done);
     EXPECT_EQ(skipped, 6);
-    // Of the second one an image has come since: nobody has read it.
+    // The second study has got an image since, so it counts as unread.
     const QString marks = "SELECT locked || read FROM study ORDER BY study_iuid = '" + studies[1] + "'";
     EXPECT_EQ(archive.look(qPrintable(marks)), QStringList({"11", "10"}));
 }

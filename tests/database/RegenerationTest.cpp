@@ -31,7 +31,7 @@ protected:
         }
     }
 
-    // Runs it to its end and returns the outcome.
+    // Runs a regeneration to its end and returns the outcome.
     Regeneration::Outcome regenerate(bool cancel = false) {
         Regeneration work;
         std::optional<Regeneration::Outcome> outcome;
@@ -112,7 +112,7 @@ TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
     EXPECT_EQ(patientsAndImages().size(), 2);
 }
 
-// As a server leaves it that was killed before it refused the object.
+// A server that was killed before it could refuse an object has left its file.
 TEST_F(RegenerationTest, AFileWithoutARowTakesNoSeriesFromItsStudy) {
     Phantom other(Phantom::CT);
     other.studyUid = studies[0] + ".1";
@@ -125,7 +125,8 @@ TEST_F(RegenerationTest, AFileWithoutARowTakesNoSeriesFromItsStudy) {
     EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
 }
 
-// A program that was killed while it sent a study: some files are stored again, others still lie aside.
+// The program was killed while it sent a study to the server again. Some files are stored again, others are
+// still put aside.
 TEST_F(RegenerationTest, AStudyPutAsideComesBackWithAllItsFiles) {
     archive.database.UpdateLockFlag(studies[0], true);
     const QString folder = archive.connection.PutAside(studies[0]);

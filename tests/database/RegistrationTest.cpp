@@ -24,7 +24,7 @@ QString writeSlice(const TestArchive& archive, const std::function<void(Phantom&
     return phantom.write(archive.installation.path("source")).first();
 }
 
-// A presentation state of the study's given series, as the file "PS0.pre" of its station.
+// Stores a presentation state for series `shownSeries`. Its station has named the file "PS0.pre".
 void storeState(TestArchive& archive, int series, int shownSeries, const char* creator) {
     TdcmHdrObj state;
     state.SetWriteWithPreamble(true);
@@ -108,7 +108,7 @@ TEST(Registration, LeavesNothingHalfDone) {
     EXPECT_FALSE(EnterRows(object, archive.pathOf(object))) << "rows without a file";
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM patient"), QStringList("0"));
 
-    // Rows cannot be written: the file that was placed for them goes again, its source stays.
+    // When rows cannot be written, the file in the image box is deleted again, and its source stays.
     DatabaseFile other(archive.installation.path("db"));
     other.execute("DROP TABLE image");
     const QString source = writeSlice(archive);
@@ -296,7 +296,7 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     QFile part(placed->path + ".Xy12");
     ASSERT_TRUE(part.open(QIODevice::WriteOnly));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
-    QDir(archive.boxFolder + ".incoming").removeRecursively();  // as a server does that starts first
+    QDir(archive.boxFolder + ".incoming").removeRecursively();  // like a server that starts first
 
     archive.connection.SetImageBoxDir({});
     archive.connection.SetImageBoxDir(archive.boxFolder);
@@ -330,7 +330,7 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
         }
         return isStored;
     };
-    // Row, cached row and file.
+    // The patient's name in the database, in the cached row and in the file.
     const auto names = [&] {
         TStudyInfo row;
         archive.database.GetStudyRow(phantom.studyUid, row);
@@ -356,14 +356,14 @@ TEST(Registration, ACorrectedObjectIsStoredAndItsRowsFollow) {
     EXPECT_FALSE(import("Doe^John", 3000)) << "cut off";
     EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
 
-    // As earlier versions have marked what was corrected here.
+    // Earlier versions marked a corrected series like this.
     const QString series = archive.connection.Box().seriesFolder(phantom.studyUid, phantom.seriesUid);
     ASSERT_TRUE(QFile(series + ".corrected").open(QFile::WriteOnly));
     EXPECT_TRUE(import("Doe^John"));
     EXPECT_EQ(names(), QStringList({"Roe^Jane", "Roe^Jane", "Roe^Jane"}));
     EXPECT_EQ(warnings.filter("corrected here").size(), 2);
 
-    // Another patient's image that bears the study's UID.
+    // Another patient's image with the study's UID.
     const QString study = phantom.studyUid;
     phantom = Phantom(Phantom::MR);
     phantom.slices = 1;
@@ -388,7 +388,7 @@ TEST(Registration, AFewImagesWithAnotherNameOrNoneLeaveTheStudysName) {
     };
     ASSERT_TRUE(import("Doe^John", 4));
     archive.connection.SetArchiveOf(phantom.studyUid, "Research");
-    // Their files lie in the study before the first of their rows.
+    // All files of an import are in the study's folder before its first row is written.
     ASSERT_TRUE(import("Roe^Jane", 2));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
     ASSERT_TRUE(import("", 1));

@@ -44,7 +44,7 @@ QString positionsOf(SeriesSource& source, int series, TSortDCMImage order) {
     return positions.join(' ');
 }
 
-// What only the files tell.
+// Waits until the source has read what only the files tell.
 void prepare(SeriesSource& source) {
     bool isDone = false;
     source.Prepare([&] { isDone = true; });
@@ -192,7 +192,7 @@ TEST(SeriesSource, NoticesWhateverAnotherProgramChanges) {
             .join('/');
     };
     ASSERT_EQ(all(), "Doe, John///1");
-    // None of these rows gets another time.
+    // None of these changes gives a row a newer time.
     const std::pair<const char*, const char*> changes[] = {
         {"UPDATE patient SET patient_name = 'Roe^Jane'", "Roe, Jane///1"},
         {"UPDATE study SET study_description = 'Knee'", "Roe, Jane/Knee//1"},

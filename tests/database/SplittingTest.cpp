@@ -118,7 +118,8 @@ TEST(Splitting, KeepsTwoEchoesApart) {
     EXPECT_EQ(sequencesOf(archive), "1 2 | 3");
 }
 
-// Contrast that runs through: time points of one slice are one film, those of several slices a stack each.
+// Images over time show how contrast medium passes. Those of one slice are one film, those of several slices
+// are a stack for each time.
 TEST(Splitting, DividesTimePointsOnlyIntoStacks) {
     for (const int slices : {1, 2}) {
         TestArchive archive;
@@ -149,7 +150,7 @@ TEST(Splitting, OrdersImagesByTheirValues) {
 }
 
 TEST(Splitting, SlicesWithoutALocationStandWhereTheyLieInThePatient) {
-    for (const char* const location : {"", "50"}) {  // of the first one: a scale of its own
+    for (const char* const location : {"", "50"}) {  // location of the first image, on its own scale
         TestArchive archive;
         const char* const places[] = {"-12.5", "100", "3"};
         for (int i = 0; i < 3; ++i) {

@@ -134,7 +134,7 @@ TEST(EncodedTexts, AreReadInTheirCharacterSet) {
     EXPECT_TRUE(EncodeWithCharacterSet(QString::fromUtf8("Иван"), "ISO_IR 100").isEmpty());
 }
 
-// As devices in Russia and Greece write them: no set is named.
+// Devices in Russia and Greece write their texts without naming a character set.
 TEST(EncodedTexts, WithoutASetAreReadInTheChosenOne) {
     const QByteArray ivan("\xB8\xD2\xD0\xDD"), quotes("\x84Hand\x93");
     const auto restore = qScopeGuard([] { ReadUnnamedTextsIn({}); });

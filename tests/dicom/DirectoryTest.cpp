@@ -91,7 +91,7 @@ TEST(Directory, IsReadBackAsWritten) {
     EXPECT_EQ(study->ReadTagValue(0x0004, 0x1430), "STUDY");
 }
 
-// DCMTK follows the offsets that were calculated here, and complains about everything that a record lacks.
+// A validator finds no error, and DCMTK can add a patient to the DICOMDIR.
 TEST(Directory, IsSoundForOthers) {
     Disc disc;
     disc.add(Phantom(Phantom::CT), "CT");
@@ -179,7 +179,7 @@ TEST(Directory, AStudyWithoutDateIsAsOldAsTheImagesOfItsDevice) {
     ct.studyDate = ct.studyId = "";
     ct.slices = 3;
     const QStringList files = ct.write(disc.path("CT"));
-    // Today's capture comes first.
+    // The first image is a capture of today.
     const std::pair<const char*, const char*> dates[] = {
         {"1.2.840.10008.5.1.4.1.1.7", "20260101"}, {"", "20070305"}, {"", "20070304"}};
     for (int i = 0; i < 3; ++i) {
@@ -228,7 +228,7 @@ TEST(Directory, APatientWhoIsWrittenInSeveralWaysIsOne) {
 }
 
 TEST(Directory, KeepsPeopleOfOneIdApart) {
-    // As other programs write them: each patient's record as it came, whatever its ID.
+    // Other programs write a record for each patient, even when two have the same ID.
     Disc disc;
     int folder = 0;
     for (const char* name : {"Holm^Ida", "Berg^Maja", "Holm^Ida"}) {

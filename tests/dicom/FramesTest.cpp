@@ -155,7 +155,7 @@ TEST(Frames, AreFoundAmongFragmentsWithoutAnOffsetTable) {
     }
 }
 
-// What tells how many images a disc has must not read all of its films.
+// Counting the images of a disc must not read all of its films.
 TEST(Frames, AreCountedWithoutLookingForThem) {
     const QTemporaryDir folder;
     Phantom clip(Phantom::UltrasoundClip);
@@ -173,8 +173,7 @@ TEST(Frames, AreCountedWithoutLookingForThem) {
     EXPECT_LT(countOf(file), QFileInfo(file).size() / 9) << "no more than the file has room for";
 }
 
-// Lossy colours come as RGB, close to the original.
-// On a slow disc to pass over the frames of a film takes as long as to read them.
+// On a slow disc it takes as long to pass over the frames of a film as to read them.
 TEST(Frames, TheFirstOneOfAFilmIsReadAlone) {
     for (const char* syntax : {"1.2.840.10008.1.2.5", "1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.80"}) {
         const QTemporaryDir folder;
@@ -212,7 +211,7 @@ TEST(Frames, DecodeLossyColours) {
         EXPECT_NEAR(frame->value(50, 40, sample), phantom.value(50, 40, 0, sample), 8);
 }
 
-// Implicit elements around compressed pixels: the toolkit refuses such a file.
+// The toolkit refuses a file with implicit elements around compressed pixels.
 TEST(Frames, AreReadFromFilesThatContradictTheirSyntax) {
     const QTemporaryDir folder;
     Phantom phantom(Phantom::MR);
@@ -243,7 +242,7 @@ TEST(Frames, UseOnlyTheStoredBits) {
     image.isSigned = 1;
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{-2048, 2047, -1, 0}));
     image.isSigned = 0;
-    image.more.add(0x00282110, "CS", "01");  // lossy coding went beyond them
+    image.more.add(0x00282110, "CS", "01");  // lossy coding may exceed the stored bits
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0xFFF, 0x7FF, 0xFFF, 0}));
     image.highBit = 15;  // the value lies in the upper bits
     image.isSigned = 0;
@@ -320,7 +319,7 @@ TEST(Frames, TurnEveryColourModelIntoRgb) {
     EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{10, 10, 10, 20, 20, 20, 30, 30, 30, 40, 40, 40}));
 }
 
-// These come through the toolkit.
+// The toolkit reads deflated files.
 TEST(Frames, AreTheSameInDeflatedFiles) {
     SmallImage colours;
     colours.samples = 3;
@@ -352,12 +351,12 @@ TEST(Frames, PaintPalettesOfSixteenBits) {
     for (int channel = 0; channel < 2; ++channel)
         image.more.add(0x00281201 + channel, "OW",
                        words({0x1000 << channel, 0x2000 << channel, 0x3000 << channel}));
-    // The blue one in segments: a value, then a line to the end.
+    // The blue palette comes in segments: a value, then a line to the end.
     image.more.add(0x00281223, "OW", words({0, 1, 0x0000, 1, 2, 0x8000}));
     EXPECT_EQ(valuesOf(image.read()),
               (std::vector<int>{0x10, 0x20, 0, 0x20, 0x40, 0x40, 0x30, 0x60, 0x80, 0x30, 0x60, 0x80}));
 
-    // Those of 8 bits keep their values: the view colours them.
+    // Pixels of 8 bits keep their values, since the view colours them.
     image.allocated = image.stored = 8;
     image.pixels = QByteArray("\0\1\2\1", 4);
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0, 1, 2, 1}));
@@ -445,7 +444,7 @@ TEST(FrameInfo, ComesFromTheFrameOfAnEnhancedObject) {
     EXPECT_FALSE(header.GetEnhSliceLocation(7, text));
 }
 
-// Segmentations and others have the groups, too.
+// Segmentations and other objects have functional groups, too.
 TEST(FrameInfo, FindsFunctionalGroupsInAnyObject) {
     TdcmHdrObj header;
     header.AddTag(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.66.4");

@@ -17,7 +17,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         PatientIdentity object, known;
         PatientMatch answer, turnedRound;
     } cases[] = {
-        // A name that is written in another way.
+        // The same name, written in another way.
         {patient("Müller^Hans", "4712", 1950), patient("MUELLER^HANS", "4712", 1950), Same, Same},
         {patient("Doe, John", "A7 ", 0), patient("DOE^JOHN^^Dr.^", " a7", 0), Same, Same},
         {patient("Yamada^Tarou=山田^太郎", "7", 0), patient("Yamada, Tarou", "7", 0), Same, Same},
@@ -30,7 +30,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("M?ller^Hans", "7", 0), patient("Müller^Hans", "7", 0), LeftOut, Same},
         {patient("M\uFFFD\uFFFDller^Hans", "7", 0), patient("Müller^Hans", "7", 0), LeftOut, Same},
         {patient("??^??", "7", 0), patient("山田^太郎", "7", 0), LeftOut, Same},
-        // One of the three.
+        // One of name, ID and date of birth differs.
         {patient("Holm^Ida", "7", 1950), patient("Holm^Ina", "7", 1950), Renamed, Renamed},
         {patient("Müller^Hans", "0004712", 0), patient("MUELLER^HANS", "4712", 0), Corrected, Corrected},
         {patient("Holm^Ida", "7", 1950), patient("Holm^Ida", "7", 1951), Corrected, Corrected},
@@ -40,7 +40,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("Jones^Boy^A", "7", 1950), patient("Jones^Boy^B", "7", 1950), Same, Same},
         // Newborn twins.
         {patient("Jones^Boy^A", "7", 1950), patient("JONES, BOY, B", "8", 1950), Another, Another},
-        // Nothing says that it is the same one.
+        // Nothing says that both are the same person.
         {patient("Unbekannt^1", "NF1", 0), patient("Holm^Ida", "7", 1950), Another, Another},
         {patient("", "", 1950), patient("Holm^Ida", "7", 1950), Another, Another},
         {patient("RS-017", "", 0), patient("Holm^Ida", "7", 1950), Another, Another},

@@ -117,7 +117,7 @@ TEST(Reader, FindsSequencesInEveryForm) {
     }
 }
 
-// Newer than the dictionary, in implicit files or written as "UN" by an archive.
+// Sequences that are newer than the dictionary, in implicit files or written as "UN" by an archive.
 TEST(Reader, FindsSequencesThatItDoesNotKnow) {
     const QByteArray element = DatasetBytes(DatasetBytes::Implicit).add(0x00080100, "SH", "A1").bytes(),
                      item = DatasetBytes().item(quint32(element.size())).bytes();

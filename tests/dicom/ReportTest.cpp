@@ -53,7 +53,7 @@ TEST(Report, IsReadBackAsWritten) {
     EXPECT_FALSE(report.SaveFile(installation.path("no/such/report.dcm")));
 }
 
-// A report that was begun on another workstation.
+// A report may have been begun on another workstation.
 TEST(Report, KeepsItsTextsInAnotherCharacterSet) {
     TdcmSRObj report;
     report.SetCharacterSet("ISO_IR 100");

@@ -59,7 +59,7 @@ protected:
         viewer.setProcessEnvironment(environment);
         viewer.start(disc.filePath("Pellam"), {});
         ASSERT_TRUE(viewer.waitForStarted());
-        // Told when the windows stand.
+        // The viewer logs its database once its windows are open.
         const auto isReady = [this, before = Left("*.log")] {
             QDirIterator logs(home.path(), {"*.log"}, QDir::Files | QDir::Hidden,
                               QDirIterator::Subdirectories);
@@ -111,7 +111,7 @@ TEST_F(DiscViewer, WaitsForOneThatIsEndingWithoutAWindow) {
     whole.l_type = F_WRLCK;
     ASSERT_EQ(fcntl(lock.handle(), F_OFD_SETLK, &whole), 0);
 
-    // It ends when the new one has knocked.
+    // The ending viewer gives up its lock when the new one has tried it.
     QProcess viewer;
     QTimer ending;
     ending.callOnTimeout([&] {

@@ -12,7 +12,7 @@
 
 namespace {
 
-// A blue banner whose last columns are green, in a window that is wider than it.
+// The banner of this file, as a window of 2000 pixels shows it.
 QImage shownWith(const QString& file, int windowHeight = 1000) {
     QWidget window;
     auto* layout = new QVBoxLayout(&window);

@@ -88,7 +88,7 @@ TEST(ZipArchive, SoundEntriesComeWhateverTheOthersAre) {
     EXPECT_TRUE(leftOut[1].startsWith("../3"));
 }
 
-// The size that stands in the archive's directory is no promise: it is made to fill the disc.
+// A hostile archive gives small sizes for entries that would fill the disc.
 TEST(ZipArchive, AnEntryEndsWhereItsSizeSays) {
     const TestInstallation installation;
     const QString target = installation.path("target/"), archive = installation.path("x.zip");
@@ -105,7 +105,7 @@ TEST(ZipArchive, AnEntryEndsWhereItsSizeSays) {
     EXPECT_TRUE(QDir(target).isEmpty());
 }
 
-// Three small kilobytes can be three gigabytes there.
+// A small archive can unpack to gigabytes, which must not stay.
 TEST(ReceivedArchives, WhatIsCancelledOrOfNoUseLeavesNothing) {
     const TestInstallation installation;
     const QString folder = installation.path("mail/");

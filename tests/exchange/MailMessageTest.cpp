@@ -148,7 +148,7 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
         EXPECT_EQ(textOf(empty.letter), "Left knee") << "beside a page without a word: " << page.constData();
     }
 
-    // Whatever it says of itself.
+    // A Latin text is read whatever character set its mail names.
     for (const QByteArray set :
          {"; charset=iso-8859-1", "; charset=utf-8", "; charset=us-ascii", "; charset=x-unknown", ""}) {
         const ReceivedMail latin = read("Content-Type: text/plain" + set +

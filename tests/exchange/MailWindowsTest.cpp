@@ -96,7 +96,7 @@ protected:
 
     static TNyInfo& Info() { return *TConfig::GetInstance()->GetInfo(); }
 
-    // A study in the database, ticked; its files.
+    // Stores a study and returns it ticked. The paths of its files are added to `stored`.
     TStudyInfo Import(int slices) {
         Phantom phantom(Phantom::CT);
         phantom.columns = phantom.rows = 512;
@@ -116,7 +116,7 @@ protected:
         send->findChild<QLineEdit*>("Edit1")->setText("Knee");
         send->findChild<QPlainTextEdit*>("Memo1")->setPlainText("Dear colleague");
     }
-    // Nothing of a mailing stays in the temporary folder.
+    // Whether no mail has left files in the temporary folder.
     static bool IsTidy() { return QDir(Info().TempDir()).entryList({"Mail*"}, QDir::Dirs).isEmpty(); }
     bool Shows(const QString& text) const {
         for (const QLabel* label : send->findChildren<QLabel*>())
@@ -206,7 +206,7 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
     }
 }
 
-// Each of them takes Qt minutes, or all the time there is, when it gets the page.
+// With each of these pages Qt itself would be busy for minutes, or forever.
 TEST(MailText, NoMailHoldsUpTheWindow) {
     const TestInstallation installation;
     MailText text;
@@ -287,7 +287,7 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     EXPECT_FALSE(send->isVisible());
     EXPECT_EQ(peer.mails().size(), 1);
 
-    // No object that pseudonyms can be written into.
+    // The damaged file cannot take pseudonyms.
     QFile damaged(stored[1]);
     ASSERT_TRUE(damaged.open(QIODevice::WriteOnly) && damaged.write("Phantom^Anna") > 0);
     damaged.close();

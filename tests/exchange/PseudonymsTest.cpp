@@ -198,7 +198,7 @@ TEST(Pseudonyms, NoSpellingOfANameStays) {
     }
 }
 
-// Where a report or an image of another house comes from.
+// Reports and images of another hospital name where they come from.
 TEST(Pseudonyms, NoStationAndNoOrganisationStays) {
     const TestInstallation installation;
     Phantom phantom(Phantom::MR);

@@ -62,7 +62,8 @@ protected:
         const auto ids = store.All();
         return ids.isEmpty() ? MeasurementEntry() : *store.At(ids.last());
     }
-    /// The mouse hits a place to a pixel of the screen, a tenth of one here.
+    /// The last measurement's points in whole pixels. The mouse hits a point only to a pixel of the screen, a
+    /// tenth of an image pixel here.
     QList<QPoint> LastPixels() const {
         QList<QPoint> pixels;
         for (const QPointF& point : Last().points) pixels += point.toPoint();
@@ -76,7 +77,7 @@ protected:
     TdView view;
 };
 
-// The text has these words, and numbers that differ by no more than a pixel of the screen makes.
+// Whether a text has the expected words, and numbers that differ by no more than a pixel of the screen makes.
 testing::AssertionResult reads(const QString& text, const QString& expected) {
     static const QRegularExpression number("[0-9.]+");
     const auto valuesOf = [](const QString& from) {
@@ -620,7 +621,7 @@ TEST_F(Tools, TheWindowIsDraggedOnWhileImagesChange) {
     EXPECT_EQ(view.Display().WindowWidth(), second);
 }
 
-// A slow disc, a large image, a plan: the next series has no picture yet.
+// While the next image is read from a slow disc, the view has no picture.
 TEST_F(Tools, ADragGoesOnWhileThereIsNoPicture) {
     Open(Phantom(Phantom::CT));
     const QPoint begin(300, 200), way(40, 0);

@@ -75,7 +75,7 @@ protected:
     TdView view;
 };
 
-// Middle of the brightest block of a picture.
+// The middle of the brightest block of a picture.
 QPointF brightest(const QImage& picture) {
     int highest = -1, count = 0;
     QPointF sum;
@@ -95,7 +95,7 @@ QPointF brightest(const QImage& picture) {
     return sum / count;
 }
 
-/// The direction of the patient in which a point has to go to move furthest this way on the screen.
+/// The letter of the patient's direction in which a point moves furthest along `way` on the screen.
 QString letterTowards(const ViewGeometry& geometry, const Phantom::Point& from, QPointF way) {
     const std::pair<const char*, Vec3> directions[] = {{"L", {1, 0, 0}}, {"R", {-1, 0, 0}},
                                                        {"P", {0, 1, 0}}, {"A", {0, -1, 0}},
@@ -515,7 +515,7 @@ TEST_F(ViewTest, ThumbnailsStayBesideTheirImages) {
     EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(200, 150));
     const QString kept = names[0].left(names[0].size() - 4) + ".bmp";
     ASSERT_TRUE(QFile::exists(kept));
-    QImage other(150, 100, QImage::Format_RGB32);  // the server's own are kept, whatever their size
+    QImage other(150, 100, QImage::Format_RGB32);  // the server's own thumbnails are kept, in any size
     other.fill(Qt::red);
     ASSERT_TRUE(other.save(kept));
     EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(150, 100));
@@ -678,7 +678,7 @@ TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
     view.SetTiling(2, 1);
     view.SetTiling(1, 1);
     view.Display().DCMSharpenImage(1);
-    view.UpdateView();  // as after every change: the filtered picture is not there yet
+    view.UpdateView();  // as after every change, before the filtered picture is there
     ASSERT_TRUE(view.IsLoading());
     view.SetTiling(2, 1);
     view.Display().SetShowOverlay(true);
@@ -690,7 +690,7 @@ TEST_F(ViewTest, WhatIsDoneWhileAFilterIsAtWorkCounts) {
     EXPECT_FALSE(view.State().showRuler);
     EXPECT_EQ(view.Display().WindowWidth(), 333);
 
-    // A filter on the picture that is still there does not keep the next one away.
+    // A filter on the former picture, which is still shown, must not keep the next one away.
     view.SetTiling(1, 1);
     ASSERT_TRUE(show(names[1]));
     view.Display().DCMSharpenImage(2);

@@ -144,7 +144,7 @@ TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
     Type("edPatientID", "3");
     EXPECT_FALSE(form->IsFree());
 
-    // Pictures without a patient: one question for those that come together.
+    // Pictures without a patient that come together cause one question.
     answers.Press(QMessageBox::Yes);
     for (const char* name : {"a.jpg", "b.jpg", "c.jpg"}) form->OfferFiles({Picture(name)});
     ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 3; }, patience));
@@ -418,7 +418,7 @@ TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
     for (const TStudyInfo& study : studies)
         EXPECT_EQ(study.AccessionNumber, study.PatientID == "2" ? "" : "A1");
 
-    // The order was corrected meanwhile: its study is here, as another person's.
+    // The order was corrected meanwhile. Its study is stored here as another person's.
     TStudyInfo corrected = order;
     corrected.PatientID = "3";
     Open({Picture("c.jpg")}, 1);
@@ -561,7 +561,7 @@ TEST_F(ImportFormTest, TheNextAnimalHasItsOwnOwner) {
     EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "City Zoo^Tom");
     EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
 
-    // The same animal again: what is known of it stays.
+    // With an order for the same animal, what is known of it stays.
     frame.ShowWorklistEntry(orderOf("City Zoo^Tom", "3"), all);
     EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
     frame.ShowWorklistEntry(orderOf("Smith^Rex", "1"), all);

@@ -43,7 +43,7 @@ void openArchive() {
     EXPECT_EQ(Archive::Instance().Open(), "");
 }
 
-// A state as this suite writes it, with a measurement on one image.
+// Writes a presentation state of this suite, with a measurement on one image.
 QString writeState(const QString& file, const Phantom& phantom) {
     TdcmHdrObj state;
     const std::pair<TTagArray, QString> elements[] = {{Tag::SOPClassUID, stateClass},
@@ -124,7 +124,8 @@ protected:
     QStringList sources;
 };
 
-// Programs of their own, by fork: this one must have neither threads nor an open database.
+// Runs `work` in another process, which begins as a copy of this one. So this process must have neither
+// threads nor an open database.
 template <class Work>
 pid_t run(Work work) {
     Workers().waitForDone();
@@ -161,8 +162,8 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_TRUE(row->Locked);
     EXPECT_EQ(Archive::Instance().SeriesOf(first.studyUid).size(), 3);
 
-    // The device sends its images once more. Nothing of it lies where all programs have their files, not even
-    // when this one is killed.
+    // The device sends its images once more. None of them passes through the common temporary folder, where a
+    // killed program would leave them.
     qputenv("TMPDIR", "/nowhere");
     for (const QString& file : std::as_const(sources)) EXPECT_NE(ImportFileToDatabase(file, false), "");
     qunsetenv("TMPDIR");
@@ -170,7 +171,7 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
 }
 
-// A power cut would leave neither of them.
+// A power cut could lose a copy that is not flushed after its original has been deleted.
 TEST_F(Modification, OriginalsStayWhenACopyCannotBeFlushed) {
     const QMap<QString, QString> before = objects();
     qputenv("FLUSH_FAILS", "/0.dcm");
@@ -191,7 +192,7 @@ TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
     const ImageBox box = Archive::Instance().Box();
-    EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it speaks of the first series only
+    EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it belongs to the first series only
     EXPECT_TRUE(box.presentationStates(first.studyUid).isEmpty());
     const QString states =
         TdcmHdrObj(box.presentationStates("1.2.3.4.5").value(0)).ReadTagValue(Tag::SeriesInstanceUID);
@@ -366,7 +367,7 @@ TEST_F(Modification, WhatADeviceCorrectsMeanwhileIsNotLost) {
     EXPECT_EQ(stored.ReadTagValue(Tag::PatientID), "77");
 }
 
-// At the program's end: the next start enters the rows.
+// At the program's end the files are still corrected. The next start enters their rows.
 TEST_F(Modification, TheWorkGoesOnWithoutItsWindow) {
     auto run = std::make_unique<ModificationRun>();
     run->Start(order("Berg^Ole"));
@@ -396,7 +397,7 @@ TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
 }
 
-// What is stored of it can be a series that has joined it.
+// All that is left of the study here can be a series that has joined it from another one.
 TEST_F(Modification, TheArchivesPatientOfACorrectedStudyIsKnown) {
     const TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
     ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
@@ -457,7 +458,7 @@ TEST_F(Modification, AnArchivesRowTellsWhetherTheStudyIsAnothers) {
     }
 }
 
-// What an emergency came without, its archive can have by now.
+// The archive may have got the name or the ID that an emergency came without.
 TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
     for (const auto& [name, id] : {std::pair("", "NF1"), std::pair("Holm^Ida", "")}) {
         Phantom emergency(Phantom::CT);
@@ -474,7 +475,8 @@ TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
     }
 }
 
-// One of its series is enough: half of a study can have come before its patient got a name.
+// One series of another patient makes the study another's, since half of it can come before its patient gets
+// a name.
 TEST_F(Modification, EachSeriesOfAStudyTellsWhoseItIs) {
     TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
     Phantom named(Phantom::CT);
@@ -487,7 +489,8 @@ TEST_F(Modification, EachSeriesOfAStudyTellsWhoseItIs) {
               "Holm^Ida");
 }
 
-// As an archive still names it. A copy for research has another name, too.
+// The archive still has the name from before the correction. That is not another patient, but the name of a
+// research copy is.
 TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
     const CorrectionNotes notes = CorrectionNotes::Here();
     for (const char* name : {"Holm^Ida", "HOLM, IDA", "Holm^ Ida^^Dr.^", "Yamada^Tarou=山田^太郎"}) {
@@ -506,7 +509,7 @@ TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
     }
 }
 
-// They name the patient letter by letter.
+// These notes hold the patient's name as it was written, with accents and title.
 TEST_F(Modification, NotesOfEarlierVersionsGoOnCounting) {
     Phantom phantom(Phantom::CT);
     phantom.patientName = "Müller^Jürgen^^Dr.";
@@ -619,7 +622,7 @@ TEST_F(Modification, ARenumberedSeriesStaysOne) {
     EXPECT_EQ(Archive::Instance().ImagesOf(first.studyUid, "1.2.3.4.6").size(), 4);
     EXPECT_EQ(objects().size(), 10);
 
-    // It is still known when it has moved, too.
+    // The series is also recognised after it has moved to another study.
     ModificationOrder split = order("Berg^Ole");
     split.series = {"1.2.3.4.6"};
     split.newStudyUid = "1.2.3.4.7";
@@ -656,7 +659,7 @@ TEST_F(Modification, ARenumberedSeriesKeepsItsOwnTexts) {
         EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::StudyDescription), "Hip");
 }
 
-// Colleagues can write there, and discs fail.
+// A colleague or a failing disc can damage the note that tells how a study was made anonymous.
 TEST_F(Modification, WithoutItsNoteAnAnonymousStudyTakesNothing) {
     ModificationOrder anonymous = order("Anonymous^1");
     anonymous.anonymizer.emplace();
@@ -761,7 +764,7 @@ TEST_F(Modification, TheNextStartErasesFormerNames) {
     EXPECT_TRUE(QFileInfo::exists(runs + "2/old/0")) << "nobody knows where it belongs";
 }
 
-// A colleague goes on while the program that was killed is not started again.
+// A colleague corrects the study again before the killed program is started again.
 TEST_F(Modification, WhatAKilledProgramLeftUndoesNoLaterCorrection) {
     ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
     const ImageBox box = Archive::Instance().Box();
@@ -779,7 +782,7 @@ TEST_F(Modification, WhatAKilledProgramLeftUndoesNoLaterCorrection) {
     EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientID), "77");
     EXPECT_FALSE(QFileInfo::exists(run));
 
-    // Nor does it keep the next one from starting.
+    // What a killed program has left must not keep the next one from starting either.
     ASSERT_TRUE(QFile::resize(box.studyFolder(second.studyUid) + ".corrected", 10));
     ASSERT_TRUE(QDir().mkpath(run + "old") && QFile::copy(file, run + "0.dcm") &&
                 QFile::copy(installation.path("list"), list.fileName()));
@@ -793,7 +796,8 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 12;
     const QStringList files = phantom.write(installation.path("source"));
-    // The moment from which the next start has to go on; it comes soon, or never.
+    // Waits until the copies take their places. From then on the next start has to finish the correction.
+    // False when this never happens.
     const auto copiesTakeTheirPlaces = [&] {
         for (const QDeadlineTimer end(60'000); !end.hasExpired(); usleep(100))
             if (QDirIterator(installation.path(), {"objects.json"}, QDir::Files | QDir::Hidden,
@@ -839,7 +843,7 @@ TEST(KilledModification, LeavesEachImageOnceUnderOneName) {
     }
 }
 
-// The device repeats its images and adds some, whatever becomes of the study.
+// The device repeats its images and adds some while the study is corrected and moved.
 TEST(KilledModification, WhatComesLaterFindsItsStudy) {
     const TestInstallation installation;
     Phantom phantom(Phantom::CT);

@@ -65,13 +65,13 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
             EXPECT_EQ(value(tag), "");
         EXPECT_EQ(value(Tag::PatientsWeight), "80");
 
-        // A third person, by hand: the order's study is not his.
+        // A third patient is entered by hand. The order's study is not his.
         values.SetValue(Tag::PatientName, "Roe^Jane Mary");
         EXPECT_EQ(value(Tag::StudyInstanceUID), "1.2.4");
         values.SetValue(Tag::PatientID, "3");
         EXPECT_EQ(value(Tag::StudyInstanceUID), phantom.studyUid.toStdString());
 
-        // Nor does he get into a study that is here and somebody else's.
+        // He does not get into somebody else's study that is stored here either.
         PreparedAnswers answers;
         answers.Press(QMessageBox::Ok);
         values.SetValue(Tag::StudyInstanceUID, other.studyUid);
@@ -108,7 +108,7 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
             for (int row = 0; row < values.rowCount(); ++row) {
                 if (values.Rows()[row].tag != tag) continue;
                 table->setCurrentIndex(values.index(row, 1));
-                QTest::qWait(1);  // the field before goes
+                QTest::qWait(1);  // the former field closes
                 auto* field = table->findChild<QLineEdit*>();
                 ASSERT_TRUE(field);
                 const bool isDate = tag == Tag::StudyDate;  // which is typed over what stands there
@@ -134,7 +134,7 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         EXPECT_EQ(study.PatientID, "");
         EXPECT_EQ(study.AccessionNumber, phantom.accessionNumber);
 
-        // An order names her as DICOM does.
+        // The name of an order is taken as it is, also with a comma.
         TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist.QueryPatName = true;
         TStudyInfo order;
         order.PatientName = "Meier, geb. Huber^Anna";

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int patience = 60000;
 
-// The viewer's end and Brisk's, with SANE's own test scanner: its feeder holds ten pages.
+// The viewer's end of the link and Brisk's, with SANE's own test scanner. Its feeder holds ten pages.
 class ScannerTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -67,7 +67,8 @@ TEST_F(ScannerTest, AllPagesOfTheFeederComeInOrder) {
     EXPECT_EQ(files[9], folder.path("page(10).bmp"));
     for (const QString& file : files) EXPECT_FALSE(QImage(file).isNull()) << file.toStdString();
 
-    // Where nothing can be written the user hears of it; the scanner is known now.
+    // The user learns that nothing can be written into a folder. No window asks for the scanner, which is
+    // known by now.
     link.Scan(folder.path("no folder/page"), false);
     ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning(); }, patience));
     ASSERT_EQ(failed.size(), 1);

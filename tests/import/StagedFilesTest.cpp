@@ -18,7 +18,7 @@
 
 namespace {
 
-// Three pages of 16 bits, which Qt reads but does not write: one strip each.
+// A TIFF file with pages of 16 bits, one strip each. Qt reads such files but does not write them.
 QByteArray deepTiff(int pages, int columns, int rows) {
     QByteArray file("II*\0\0\0\0\0", 8);
     const auto put16 = [&](quint16 v) { file.append(reinterpret_cast<const char*>(&v), 2); };
@@ -51,7 +51,7 @@ protected:
         return StageSource(
             folder.path(name), [this] { return folder.path(QString("staged%1.dcm").arg(++number)); }, raw);
     }
-    // Bright at the upper left corner, which is red.
+    // Stages a dark picture whose upper left pixel is red.
     QString StagedPicture() {
         QImage picture(30, 20, QImage::Format_RGB32);
         picture.fill(Qt::black);
@@ -214,7 +214,7 @@ TEST_F(StagedFilesTest, TurnsThePictureAndItsShutter) {
     }
 }
 
-// Elsewhere a photograph must look as it did when it was imported.
+// In other programs a photograph must look as it did when it was imported.
 TEST_F(StagedFilesTest, TheWindowOfAPhotographBecomesPartOfIt) {
     const QString file = StagedPicture();
     const GreyWindow bright{100, 50};

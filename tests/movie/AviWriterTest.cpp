@@ -11,7 +11,7 @@
 
 namespace {
 
-// Red above, blue below; brighter from frame to frame.
+// A picture that is red above and blue below, and brighter with each frame.
 QImage picture(int frame) {
     QImage image(64, 48, QImage::Format_RGB32);
     for (int y = 0; y < image.height(); ++y)

@@ -26,7 +26,7 @@ protected:
         return job;
     }
 
-    // A retrieve of one study that tells of as many images.
+    // A job that retrieves one study as a prior.
     Job MakePrior(int port, const QString& study = "1.2.3") {
         Job job = MakeJob(TDCMNetThrdClass::Prior, port);
         job->StudyInstanceUID = study;
@@ -237,7 +237,8 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         }
     }
 
-    // Of one series, which goes astray, though another one is here; nor is what was made here any of them.
+    // One series is complete here, and the other one goes astray. A capture that was made here counts for
+    // neither.
     peer.setAnswers(
         {{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=3"},
          {"SeriesInstanceUID=1.2.3.2", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=2"}});
@@ -273,7 +274,7 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         EXPECT_EQ(job->Success(), QString(image) == "1");
     }
 
-    // It has given what it gives. Only when it counts otherwise, asking again is of use.
+    // The archive has sent all that it sends. Asking again is of use only when it lists other images.
     for (const bool hasChanged : {false, true}) {
         QList<QStringList> answers{{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
                                     "NumberOfSeriesRelatedInstances=5", "SOPInstanceUID=7"}};
@@ -427,7 +428,7 @@ TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
     }
 }
 
-// A file has gone, another one ends in its pixels: the archive must not count as a copy of the study.
+// One file is missing, another one ends in its pixels. So the archive must not count as a copy of the study.
 TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
     const FreePort targetPort;
     const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);

@@ -19,7 +19,7 @@ protected:
     NetworkTest();
     ~NetworkTest() override;
 
-    /// A client of the node on this machine.
+    /// Makes `client` a client of the node at `port` on this machine.
     template <class Client>
     static void SetNode(Client& client, int port, const QString& title = "ARCHIVE") {
         client.IP = "127.0.0.1";

@@ -71,7 +71,7 @@ TEST_F(PriorSearchTest, APatientNeverGetsTheStudiesOfALongerId) {
     EXPECT_EQ(Search(), "1.4 1.2 | 1.5") << "newest first, without the study on the screen";
     EXPECT_TRUE(search->GetRelevantStudies()[0].Local);
 
-    // An archive that takes no notice of the ID.
+    // This archive ignores the ID that the search asks for.
     AnsweringPeer peer;
     peer.setAnswers(
         {{"PatientID=123", "StudyInstanceUID=1.3", "StudyDate=20230102", "PatientBirthDate=19990101"},

@@ -82,7 +82,7 @@ TEST_F(CornerTextTemplates, Templates) {
     EXPECT_FALSE(CornerTextTemplate("").KeepsCaption());
 }
 
-/// What an image of this class and these elements says in its corners; frames beyond the first by number.
+/// The built-in corner texts of an image with a given class and elements.
 struct BuiltInTexts : testing::Test {
     using Elements = std::vector<std::tuple<int, int, const char*>>;
 

@@ -162,7 +162,7 @@ TEST(ComputedWindow, OfValuesBelowOneIsTheirSpan) {
 
 TEST(ComputedWindow, WorksBehindAVoiTable) {
     GreyScale grey;
-    grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // need not rise
+    grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // a table need not rise
     EXPECT_EQ(ComputedWindow(frameOf({0, 3}, 12, false), grey, false), (GreyWindow{4001, 2000.5}));
 }
 
@@ -211,7 +211,7 @@ TEST(ChooseWindow, WithoutAnyWindowLooksAtThePixels) {
 
 namespace {
 
-// Three frames of four pixels; the window that each is shown with.
+// Writes three frames of four pixels. Returns the window with which each is shown.
 QList<GreyWindow> windowsOf(const std::array<quint16, 12>& values, const QByteArray& slope,
                             int missingBytes = 0) {
     const QTemporaryDir folder;

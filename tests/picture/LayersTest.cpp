@@ -111,7 +111,7 @@ TEST_F(Layers, WhatTheReaderHasCoveredStaysCovered) {
     state.marks = marks;
     state.data.ShutterShape = "RECTANGULAR";
     state.data.ShutterRect.setCoords(200, 10, 220, 20);
-    state.showShutters = false;  // the switch is for those of the file
+    state.showShutters = false;  // hides the file's shutters only
     for (double angle : {0.0, 90.0, 33.0}) {
         state.angle = angle;
         const QImage picture = RenderView(state, {}, ViewLayer::Picture | ViewLayer::Shutters);

@@ -1,4 +1,4 @@
-// What has to hold for every kind of measurement: a new line of the table is tested here without more ado.
+// What has to hold for every kind of measurement. A kind that is added to the table is tested here by itself.
 
 #include <gtest/gtest.h>
 

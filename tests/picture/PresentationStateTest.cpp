@@ -177,7 +177,7 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     EXPECT_EQ(moved[0].points.first(), QPointF(6, 6));
 }
 
-// Other programs write such files, and whoever receives one must be able to open the study.
+// Other programs write numbers that are not finite. The study must open all the same.
 TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
     Open(phantom);
     state.SetWindow(Image(0), {40, 400});
@@ -289,7 +289,7 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
     }
 }
 
-// As every PET has it: each slice its own slope and, in its own units, its own window.
+// In a PET series each slice has its own slope and, in its own units, its own window.
 TEST_F(PresentationState, SlicesOfDifferentScaleLookAlikeInOtherPrograms) {
     Open(Phantom(Phantom::MR));
     for (int slice = 0; slice < phantom.slices; ++slice) {
@@ -317,7 +317,7 @@ TEST_F(PresentationState, SlicesOfDifferentScaleLookAlikeInOtherPrograms) {
     }
 }
 
-// An S-shaped table over all values of the image, as mammograms have it.
+// Adds an S-shaped table over all values of the image, as mammograms have it.
 void addVoiTable(const QString& file, int first, int count) {
     TdcmHdrObj image;
     image.SetReadPixelData(true);
@@ -389,7 +389,7 @@ TEST_F(PresentationState, AnEmptyAreaOfAnOlderProgramIsAllOfATurnedImage) {
               (PRArea{{0, 0}, {phantom.columns, phantom.rows}, PRArea::Magnify, 2}));
 }
 
-// Other viewers look for the pixels that stand in two corners of the view.
+// Other viewers find the displayed area by the pixels in two corners of the view.
 TEST_F(PresentationState, TheDisplayedAreaIsThatOfTheImageInEveryPosition) {
     Open(phantom);
     const QSize size(phantom.columns, phantom.rows), view(40, 30);
@@ -475,11 +475,11 @@ TEST_F(PresentationState, NamesACharacterSetOnlyWhenTheImageDoes) {
     }
 }
 
-// States of one series, stored one after another, as the working state then has them.
+// Stores states of one series one after another, and loads them into one working state.
 struct StoredStates : PresentationState {
     StoredStates() { Open(phantom); }
 
-    // With the groups alone, and a time that grows with each call.
+    // Stores only these groups of the state, with a later time at each call.
     void Store(PRGroups groups) {
         TdcmPRObj copy;
         copy.TakeFrom(state, groups);

@@ -85,7 +85,7 @@ TEST(Texts, DirectionsAndWarningStayWhileCineRuns) {
             for (const bool texts : {false, true}) {
                 state.cineTexts = cine;
                 state.showTexts = texts;
-                // As a view paints them: pictures that leave it have no warning.
+                // The texts are painted as in a view, since pictures for other programs have no warning.
                 QImage picture(size, QImage::Format_RGB32);
                 picture.fill(Qt::black);
                 QPainter painter(&picture);

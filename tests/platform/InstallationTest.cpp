@@ -23,11 +23,11 @@ TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     ASSERT_TRUE(Installation::prepare(&error)) << error.toStdString();
     const QString file = Folders::server() + "server.xml";
     EXPECT_GE(portIn(file), 11112);
-    EXPECT_TRUE(contentOf(file).contains("imagebox=\"\""));  // the own folder, wherever a copy of it lies
+    EXPECT_TRUE(contentOf(file).contains("imagebox=\"\""));  // its own folder, also in a copy of the data
     EXPECT_TRUE(QDir(Folders::database()).exists());
 }
 
-// Two people who open the viewer for the first time together: none of the servers listens yet.
+// Two people may open the viewer for the first time together, before one of the servers listens.
 TEST(Installation, preparedAtTheSameMomentAsAnotherGetsItsOwnPort) {
     const auto portOfNew = [] {
         const TestInstallation installation;
@@ -66,7 +66,8 @@ TEST(Installation, neverTouchesWhatIsThere) {
     EXPECT_EQ(contentOf(file), "the site's own");
 }
 
-// Its server may be running, and the devices know its port. A lower one can have become free meanwhile.
+// The installation's server may be running, and devices know its port. Only a lower port that has become free
+// may replace it.
 TEST(Installation, countsItsOwnPortAsFreeWhenItsSettingsAreDeleted) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());

@@ -126,7 +126,7 @@ TEST_F(MailboxTest, lockIsHeldByOneProgramAndEndsWithIt) {
     peer.kill();
     EXPECT_FALSE(InstanceLock::isTaken("Setup"));
     EXPECT_TRUE(lock.lock());
-    // Asking does not take it, and closing the question's file does not free it.
+    // Asking does not take the lock, and closing the file that was opened for the question does not free it.
     EXPECT_TRUE(InstanceLock::isTaken("Setup"));
     EXPECT_TRUE(InstanceLock::isTaken("Setup"));
 }

@@ -20,7 +20,7 @@ unsigned modeOf(const QString& path) {
     return stat(QFile::encodeName(path).constData(), &entry) == 0 ? entry.st_mode & 07777 : 0;
 }
 
-// Another program, of this user; only what is safe between fork and the end.
+// Connects to a socket from another process of `user`, which may call only what is safe after fork().
 pid_t connectAs(uid_t user, const QByteArray& path) {
     const pid_t child = fork();
     if (child != 0) return child;

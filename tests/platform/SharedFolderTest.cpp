@@ -56,14 +56,14 @@ TEST(SharedFolder, nobodyWritesThroughAColleaguesLink) {
     if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
 
-// The images on a larger disc: a viewer imports there, too.
+// An administrator can link the images' folder to a larger disc. A viewer imports there, too.
 TEST(SharedFolder, anAdministratorsLinkLeadsToAnotherDisc) {
     const bool isPossible = RunInSharedInstallation([] {
         const QString folder = Folders::data() + "Tessaro_Database", image = folder + "/image.dcm";
         ASSERT_TRUE(QDir().mkpath("/var/lib/disc"));
         ASSERT_TRUE(QFile::link("../disc", folder));
         EXPECT_FALSE(save(image, "new")) << "a colleague's link";
-        // Now that user, with all that is his, is root.
+        // In a new namespace this user is root, so the link is now an administrator's.
         ASSERT_EQ(unshare(CLONE_NEWUSER), 0);
         for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
             QFile file(map);
@@ -103,7 +103,7 @@ TEST(SharedFolder, elsewhereLinksLeadWherePeopleWant) {
     EXPECT_EQ(contentOf(target), "new");
 }
 
-// What a viewer keeps for its user alone, also where an earlier one let others in.
+// Personal folders are for their user alone, also when an earlier version has let others in.
 TEST(Rights, personalFoldersAreClosedAtEachStart) {
     const auto test = [] {
         const QString before = Folders::userConfig().chopped(1);

@@ -11,8 +11,8 @@
 
 namespace {
 
-// Where the middle of a page is white: the whole image, when its window makes all of it white. The edges have
-// letters and, on paper, margins.
+// The white part of a page's middle: the image, when its window makes all of it white. The page's edges are
+// left out, since they have letters and, on paper, margins.
 QRect whiteIn(const QImage& page) {
     const int edge = page.width() / 8;
     const QImage picture = page.copy(page.rect().adjusted(edge, edge, -edge, -edge));
@@ -25,7 +25,7 @@ QRect whiteIn(const QImage& page) {
 
 class PrintJobTest : public PrintingInstallation {
 protected:
-    // White images that are 100 mm wide and 75 mm high, each with pixels of another size, a page for each.
+    // Adds white images of 100 x 75 mm, each with another pixel size and on its own page.
     void AddRulers() {
         for (const auto& [columns, rows] : {std::pair(200, 60), std::pair(125, 300), std::pair(1000, 750)}) {
             Phantom ruler(Phantom::CT);

@@ -92,7 +92,7 @@ TEST_F(PrintPagesTest, AReportTakesAsManyPlacesAsItNeeds) {
     EXPECT_EQ(last.size(), pages.style.pixels);
     EXPECT_NE(last, pages.Render(0));
 
-    // One that has gone is no empty page: its place says so.
+    // A document whose file is missing leaves one place, which says so.
     material.report.clear();
     material.studies[0].series[0].isDocument = true;
     material.selection = {material.studies[0].series[0].images[0]};

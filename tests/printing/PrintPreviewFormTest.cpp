@@ -61,7 +61,7 @@ protected:
             if (label->text().startsWith("Pages ") || label->text() == "One page") return label->text();
         return {};
     }
-    // What a printer would get.
+    // Writes what a printer would get into the spooler folder.
     void SpoolPages() {
         auto* print = Part<QAbstractButton>("PrintBtn");
         print->click();
@@ -74,7 +74,7 @@ protected:
     PreparedAnswers answers;
 };
 
-// Stands in front of a printer and breaks off when that has been told to expose.
+// Forwards a connection to a printer, and breaks it once the printer has been told to print.
 class LineToPrinter : public QTcpServer {
 public:
     explicit LineToPrinter(quint16 printer) {

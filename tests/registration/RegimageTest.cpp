@@ -126,8 +126,7 @@ protected:
         return Query(file, sql).texts();
     }
 
-    // The module keeps its database open for the life of the process, so all tests of one share an
-    // installation.
+    // The module keeps its database open as long as the process runs, so all tests share one installation.
     static TestInstallation& shared() {
         static TestInstallation installation;
         return installation;
@@ -148,8 +147,6 @@ QStringList writePhantom(const QString& folder, int slices, int series = 1) {
 
 }  // namespace
 
-// The module keeps its database open for the life of the process, so all that needs one installation is one
-// test.
 TEST_F(Regimage, WritesTheRowsOfAnImportAndTellsViewers) {
     ASSERT_TRUE(regimage);
     QStringList notices;
@@ -227,7 +224,7 @@ TEST_F(Regimage, AgreesWithTheFilesBesideABusyViewer) {
     for (int i = 0; i < senders; ++i)
         threads.emplace_back([&, i] {
             for (const QString& file : files[size_t(i)]) {
-                // As a sender does that got no success: once more.
+                // A sender that has got no success sends the object again.
                 bool registered = false;
                 for (int attempt = 0; attempt < 5 && !registered; ++attempt) {
                     const QString stored = store(file);

@@ -28,7 +28,7 @@ protected:
         SetPipePath(uR"(\\%s\pipe\RobotPipe)");
     }
 
-    /// All bytes that one call sends to a listener on this socket; the call waits for it in a thread.
+    /// All bytes that `call` sends to a listener on this socket. The call runs in another thread.
     template <class Call>
     QByteArray Received(const QString& socketFile, const Call& call) {
         QLocalServer server;

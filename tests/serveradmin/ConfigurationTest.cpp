@@ -24,7 +24,7 @@ protected:
     TestInstallation installation;
 };
 
-// Another value than the present one that the key may hold.
+// Gives a key another valid value.
 void change(const ConfigurationKey& key, std::string* value) {
     *value = std::string("<ä & \"") + key.attribute;
 }

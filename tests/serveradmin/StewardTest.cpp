@@ -439,7 +439,7 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
     list->selectRow(1);
     m_answers.Use(person("US", "10.0.0.7", "JPEG Baseline"));
     press("edit");
-    press("delete");  // "No" is the answer that nobody has prepared
+    press("delete");  // without a prepared answer it is "No"
     ASSERT_EQ(list->model()->rowCount(), 2);
     list->selectAll();
     EXPECT_FALSE(control<QPushButton>(page, "delete")->isEnabled());
@@ -486,7 +486,7 @@ TEST_F(Steward, AMissingFolderIsBegunAnewOnlyWhenThePersonWantsIt) {
 TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
     const FreePort port;
     Change([&](DcmConfiguration& c) {
-        c.server.control.mode = 1;  // comes from another computer
+        c.server.control.mode = 1;  // as in settings from another computer
         c.server.general.port = uint16_t(port);
     });
     {
@@ -498,7 +498,7 @@ TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
     EXPECT_TRUE(control.UninstallService().succeeded()) << "it is as wanted";
     EXPECT_TRUE(control.StartServer(ServerControl::InstalledMode()).succeeded());
 
-    // What waits for a node would be lost with the server.
+    // Images that wait for a node would be lost when the server stops.
     WaitingCopies copies("1-1", "PACS@host:104");
     for (int i = 0; i < 3; ++i) copies.Add("1.2.3");
     copies.Remove("1.2.3");

@@ -145,7 +145,7 @@ private:
 
 AnsweringPeer::AnsweringPeer() : m_server(std::make_unique<Server>(*this)) {
     m_server->openListenPort();
-    dcmEnableAutomaticInputDataCorrection.set(OFTrue);  // which that has changed for the whole process
+    dcmEnableAutomaticInputDataCorrection.set(OFTrue);  // openListenPort() has turned it off
     m_thread = std::thread([this] { m_server->acceptAssociations(); });
 }
 

@@ -8,9 +8,8 @@
 
 #include "support/FreePort.h"
 
-/// An archive or worklist that answers what a test tells it, for what DCMTK's programs cannot do: keys they
-/// do not know, thousands of answers, slow ones. It serves one association after the other while the object
-/// lives.
+/// An archive or worklist whose answers a test sets. DCMTK's programs cannot give slow answers, thousands of
+/// them, or keys that they do not know. It serves one association after the other while the object lives.
 ///
 ///     AnsweringPeer peer;
 ///     peer.setAnswers({{"PatientID=12", "ModalitiesInStudy=CT\\SR"}});
@@ -25,19 +24,20 @@ public:
     void setAnswers(const QList<QStringList>& answers);
     /// The status that ends a query.
     void setFindStatus(int status) { m_findStatus = status; }
-    /// Each retrieve tells of so many images, one after the other; none is really sent.
+    /// Each retrieve reports this many images as moved, one after the other. None is really sent.
     void setMovedImages(int count) { m_movedImages = count; }
-    /// The last ones of them fail.
+    /// How many of these images failed, as the last answer of a retrieve says.
     void setFailedImages(int count) { m_failedImages = count; }
     /// The status that ends a retrieve.
     void setMoveStatus(int status) { m_moveStatus = status; }
-    /// Waits before each answer. A shorter time counts for the present wait, too.
+    /// The wait before each answer. A shorter time also shortens a wait that has begun.
     void setPause(int milliseconds) { m_pause = milliseconds; }
 
-    /// A value of the last query or retrieve, also one of its items; "(absent)" without the element.
+    /// A value of the last query or retrieve, also from its sequences. "(absent)" when the element is
+    /// missing.
     QString asked(int group, int element) const;
     QString moveDestination() const;
-    QString caller() const;  ///< the title of who asked last
+    QString caller() const;  ///< AE title of the last caller
     int requests() const { return m_requests; }
 
 private:

@@ -3,7 +3,8 @@
 #include <QProcess>
 #include <QStringList>
 
-/// What one of them prints; another text when it cannot be run.
+/// What a program prints, errors included. "cannot be run" when it does not start or does not end within 30
+/// seconds.
 inline QString output(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
@@ -12,15 +13,15 @@ inline QString output(const QString& program, const QStringList& arguments) {
                                           : QStringLiteral("cannot be run");
 }
 
-/// What the checking tool finds in a presentation state, but for the private elements that it takes for
-/// creators.
+/// The errors that dcmpschk reports for a presentation state, without those about private elements of group
+/// 0071, which it takes for private creators.
 inline QStringList faultsOf(const QString& file) {
     QStringList faults = output("dcmpschk", {file}).split("Error: ").mid(1);
     faults.removeIf([](const QString& fault) { return fault.contains("(0071,00"); });
     return faults;
 }
 
-/// What a checking program of another house finds wrong in an object.
+/// The errors that dciodvfy finds in an object. It is not a part of DCMTK, so it judges independently.
 inline QStringList errorsOf(const QString& file) {
     return output("dciodvfy", {file}).split('\n').filter("Error");
 }

@@ -2,7 +2,7 @@
 
 #include "picture/measuring/Kind.h"
 
-/// Points as the mouse gives them, inside an image of 300 x 200 pixels.
+/// The points that the mouse gives for a measurement of this kind, inside an image of 300 x 200 pixels.
 inline QList<QPointF> DrawnBy(const MeasurementKind& kind) {
     switch (kind.facts.gesture) {
         case Gesture::OneLine:

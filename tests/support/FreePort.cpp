@@ -43,7 +43,8 @@ FreePort::~FreePort() {
     close(m_lock);
 }
 
-// The lock is a socket's name without a file: it ends with the process, however that ends.
+// The lock is the name of a Unix socket without a file. The system frees it with the process, even when that
+// is killed.
 bool FreePort::take(int port) {
     const std::string name = "test-port-" + std::to_string(port);
     sockaddr_un address = {};

@@ -1,7 +1,7 @@
 #pragma once
 
-/// A TCP port that nobody listens on and no other test takes while this object lives. It lies below those
-/// that the system gives out by itself, so it also stays free between two servers.
+/// A TCP port that nobody listens on and no other test takes while this object lives. It lies below the ports
+/// that the system hands out, so it stays free even while a test restarts its server.
 class FreePort {
 public:
     /// Throws std::runtime_error when there is none.

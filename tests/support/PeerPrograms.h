@@ -5,10 +5,10 @@
 
 #include "support/FreePort.h"
 
-/// One of DCMTK's servers, answering when the constructor returns, ended with the object.
+/// One of DCMTK's servers. It answers when the constructor returns, and ends with this object.
 class PeerProgram {
 public:
-    /// "PORT" in the arguments becomes the port. folder: where it runs; made when missing.
+    /// The port replaces "PORT" in the arguments. The program runs in `folder`, which is made when missing.
     PeerProgram(const QString& program, QStringList arguments, const QString& folder, const FreePort& port);
     ~PeerProgram();
 

@@ -40,7 +40,7 @@ QString newUid(const char* root) {
     return QString::fromLatin1(dcmGenerateUniqueIdentifier(uid, root)).left(58);
 }
 
-// Numbers as DS: at most 16 characters.
+// A number as text for DICOM, which allows 16 characters.
 QString decimal(double value) {
     return QString::number(value, 'g', 10);
 }

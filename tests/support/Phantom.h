@@ -31,10 +31,10 @@ public:
     QString characterSet = "ISO_IR 192";
     QString studyDate = "20240131", studyTime = "101112", studyId = "1", accessionNumber = "A-1";
     QString studyDescription = "Phantom study", seriesDescription = "Phantom series";
-    QString studyUid, seriesUid, frameOfReferenceUid;  ///< new ones for each object; set them to join studies
+    QString studyUid, seriesUid, frameOfReferenceUid;  ///< new for each object; copy them to add to a study
     int seriesNumber = 1;
-    /// Uncompressed, RLE, JPEG, JPEG-LS or deflated; what is not explicit little endian goes through DCMTK's
-    /// programs.
+    /// Uncompressed, RLE, JPEG, JPEG-LS or deflated. DCMTK's programs convert to all but explicit little
+    /// endian.
     QString transferSyntax = "1.2.840.10008.1.2.1";
 
     int columns = 64, rows = 48, slices = 5;

@@ -26,7 +26,7 @@ public:
                                          const QByteArray& callingAETitle,
                                          const QByteArray& applicationContext = "1.2.840.10008.3.1.1.1");
     static QByteArray storeCommand(const QByteArray& sopClass, const QByteArray& sopInstance);
-    /// One P-DATA PDU. `control`: 1 command, 2 last fragment.
+    /// One P-DATA PDU. `control` is a sum: 1 for a command, 2 for the last fragment.
     static QByteArray dataPdu(const QByteArray& bytes, char control);
     /// An element in implicit little endian.
     static QByteArray element(quint16 group, quint16 number, const QByteArray& value);

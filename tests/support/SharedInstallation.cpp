@@ -22,7 +22,7 @@ bool write(const char* file, const std::string& text) {
     return out.good();
 }
 
-// Whoever runs the tests is an ordinary user there.
+// Gives this process its own /var/lib, and makes it an ordinary user even when root runs the tests.
 bool becomeOneOfTheUsers() {
     const std::string user = "1000 " + std::to_string(getuid()) + " 1",
                       group = "1000 " + std::to_string(getgid()) + " 1";

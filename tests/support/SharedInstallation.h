@@ -2,7 +2,7 @@
 
 #include <functional>
 
-/// Runs a part of a test as one of the users who share a computer: in a process of its own, for which
-/// /var/lib holds nothing but an empty data folder for all users and this user's home. Its failures are the
-/// test's. False where the kernel lets nobody have such a view.
+/// Runs a part of a test as one of the users who share a computer. This happens in another process, for which
+/// /var/lib holds only an empty data folder for all users and this user's home. Its failures count for the
+/// test. False where the kernel does not let a process have its own /var/lib.
 bool RunInSharedInstallation(const std::function<void()>& test);

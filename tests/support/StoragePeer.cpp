@@ -78,7 +78,7 @@ StoragePeer::StoragePeer(const QStringList& sopClasses, const QStringList& trans
                          std::function<int(const Object&)> answer)
     : m_server(std::make_unique<Server>(m_port, sopClasses, transferSyntaxes, std::move(answer))) {
     m_server->openListenPort();
-    dcmEnableAutomaticInputDataCorrection.set(OFTrue);  // which that has changed for the whole process
+    dcmEnableAutomaticInputDataCorrection.set(OFTrue);  // openListenPort() has turned it off
     m_thread = std::thread([this] { m_server->acceptAssociations(); });
 }
 

@@ -8,8 +8,8 @@
 
 #include "support/FreePort.h"
 
-/// A storage node that answers what a test tells it: DCMTK's storescp cannot refuse a single object. It
-/// serves one association after the other while the object lives.
+/// A storage node whose answers a test sets, since DCMTK's storescp cannot refuse a single object. It serves
+/// one association after the other while the object lives.
 class StoragePeer {
 public:
     static constexpr int silence = -1;   ///< instead of a status: no answer at all
@@ -29,7 +29,7 @@ public:
     ~StoragePeer();
 
     int port() const { return m_port; }
-    /// Waits some seconds for so many objects; returns all that have come.
+    /// Waits up to a minute for `count` objects. Returns all that have come.
     std::vector<Object> waitForObjects(size_t count) const;
 
 private:

@@ -3,7 +3,7 @@
 #include <QCoreApplication>
 
 int main(int argc, char** argv) {
-    qputenv("TCP_NODELAY", "1");  // as the programs do, while there is one thread
+    qputenv("TCP_NODELAY", "1");  // like the programs, before other threads start
     testing::InitGoogleTest(&argc, argv);
     QCoreApplication application(argc, argv);
     return RUN_ALL_TESTS();

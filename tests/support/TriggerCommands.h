@@ -7,9 +7,9 @@
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
 
-/// Triggers every command of a window that its facts allow, in order of addition, and leaves out those named
-/// (the one that closes the window). Messages, file dialogs and modal forms are answered with their defaults.
-/// Fails for each command that throws; returns the names of those that ran.
+/// Triggers every enabled command of a window, in order of addition, except those named, such as the one that
+/// closes the window. Messages, file dialogs and modal forms are answered with their defaults. Fails for each
+/// command that throws. Returns the names of the commands that ran.
 inline QStringList TriggerEveryCommand(CommandTable& table, const QStringList& except = {}) {
     QStringList ran;
     const QPointer<CommandTable> alive(&table);

@@ -3,9 +3,9 @@
 #include <QApplication>
 
 int main(int argc, char** argv) {
-    qputenv("TCP_NODELAY", "1");  // as the programs do, while there is one thread
+    qputenv("TCP_NODELAY", "1");  // like the programs, before other threads start
     testing::InitGoogleTest(&argc, argv);
-    // Also when the build only asks for the names of the tests.
+    // The build also starts this program, to list its tests, and may have no display.
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
     std::setlocale(LC_NUMERIC, "C");

@@ -342,7 +342,7 @@ TEST(Requests, ACancelledQueryEndsThoughThePeerIsSilent) {
 TEST(Requests, ACancelledSendEndsThoughThePeerHangs) {
     QTemporaryDir folder;
     Phantom radiograph(Phantom::Radiograph);
-    radiograph.columns = radiograph.rows = 4000;  // more than the system takes for a peer
+    radiograph.columns = radiograph.rows = 4000;  // more than the system buffers for a peer
     radiograph.slices = 1;
     const QString file = radiograph.write(folder.path()).front();
     const SilentPeer peer(true);
@@ -543,7 +543,7 @@ TEST(Requests, APrinterWithANestedAnswerEndsTheRequestAndNotTheProcess) {
     EXPECT_FALSE(sender->Print(u"TEST", u"FILM", localhost, quint16(int(printer.port))));
 }
 
-// It also reports of itself before it answers.
+// The printer also sends an event report before it answers.
 TEST(Requests, ARefusingPrinterIsQuoted) {
     const ScriptedPrinter printer(2, [](T_ASC_Association* association) {
         T_DIMSE_Message message = {};

@@ -55,7 +55,7 @@ TEST_F(Dialogs, AMessageThatComesByItselfTakesNoTypedWords) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return !report.text().isEmpty(); }, 60000));
     ShowMessage(nullptr, {.text = "An archive is silent."});
 
-    // What Enter has asked for comes at once.
+    // A message that the Enter key has caused appears at once.
     typing.stop();
     QTest::keyClick(&report, Qt::Key_Return);
     QTimer::singleShot(0, [&] {

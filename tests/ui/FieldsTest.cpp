@@ -123,13 +123,13 @@ TEST_F(Fields, ADateIsTypedOverWhatStandsThere) {
     QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
     EXPECT_EQ(Typed(field, "8"), "8") << "the next one";
 
-    // Who goes on correcting a letter does so.
+    // A user who comes back from another window can go on correcting a letter.
     field.SetDate({1989, 5, 7});
     QCoreApplication::sendEvent(&field, &fromAnotherWindow);
     QTest::mouseClick(&field, Qt::LeftButton, {}, {10, 10});
     EXPECT_FALSE(field.hasSelectedText());
 
-    // The window leads back to a wrong one.
+    // The window leads the user back to a wrong date.
     QFocusEvent byProgram(QEvent::FocusIn, Qt::OtherFocusReason);
     field.setText("31.02.1989");
     QCoreApplication::sendEvent(&field, &byProgram);
@@ -181,7 +181,7 @@ TEST_F(Fields, AnEmptyTableSaysSo) {
     table.resize(300, 200);
     table.show();
     const auto* hint = table.viewport()->findChild<QLabel*>();
-    // It follows when the table is painted.
+    // The hint appears or disappears when the table is painted.
     const auto isSoon = [&](bool visible) {
         return QTest::qWaitFor([&] { return hint->isVisible() == visible; }, 60000);
     };

@@ -5,7 +5,7 @@
 #include "core/IniFile.h"
 #include "platform/Folders.h"
 
-// The shipped language files must say the same things.
+// The shipped language files must have the same texts.
 
 namespace {
 

@@ -102,7 +102,7 @@ TEST_F(Language, AnOpenWindowChangesAtOnceAndBack) {
     EXPECT_EQ(stack->iconText(), "Pile.");
     EXPECT_EQ(form.Localize, (QStringList{"Hello", "Au revoir"}));
 
-    // A text that code sets meanwhile is not taken back.
+    // A text that code has set meanwhile stays.
     form.label->setText("Patient");
     EXPECT_FALSE(ReadLanguageIni(Path("missing.ini")));
     EXPECT_EQ(form.windowTitle(), "Example");
@@ -114,7 +114,7 @@ TEST_F(Language, AnOpenWindowChangesAtOnceAndBack) {
     EXPECT_EQ(form.Localize[1], "Bye");
 }
 
-// Pictures are written on in workers, which read on while the user chooses another language.
+// Workers write texts into pictures, and go on reading texts while the user chooses another language.
 TEST_F(Language, ChangesWhileWorkersRead) {
     const QString german = Folders::languages() + "Deutsch.ini";
     std::atomic<bool> ends = false;
@@ -148,14 +148,14 @@ TEST_F(Language, TextsOfTheCode) {
         << "case does not count";
 }
 
-// A new version corrects texts: those that the installation has edited stay.
+// A new version corrects texts, but not those that the installation has edited.
 TEST_F(Language, TheCopyIsRenewedButForWhatWasEdited) {
     const QString copy = Path("custom.ini"), original = copy + ".original";
     const QString shipped = Folders::languages() + "Deutsch.ini";
     const auto text = [](const QString& file, const char* key) {
         return IniFile(file).ReadString("Localize", key);
     };
-    // Of today's copies nobody knows what was edited.
+    // A copy of an earlier version does not show what was edited, so all of its texts are renewed.
     Write("custom.ini", "[General]\nLanguage=Deutsch\n[Localize]\nMessageWarning=Warnunk\n");
     EXPECT_TRUE(RenewLanguageCopy(copy, "Deutsch"));
     EXPECT_EQ(text(copy, "MessageWarning"), "Warnung");

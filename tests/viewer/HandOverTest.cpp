@@ -74,7 +74,7 @@ TEST_F(HandOver, TheJoinedPictureComesIntoTheDatabase) {
                   old = TConfig::GetInstance()->GetInfo()->SpoolerDir() + "quilter.dcm";
     const QStringList ticked = TickTwo();
 
-    // Cancelled: what was joined before does not come in again.
+    // The user cancels the joining program. The picture of an earlier run must not come in again.
     Settings().QuilterPath = Script();
     QDir().mkpath(QFileInfo(old).path());
     ASSERT_TRUE(QFile::copy(made, old));

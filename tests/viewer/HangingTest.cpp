@@ -38,7 +38,8 @@ protected:
     }
 };
 
-/// A study of two series on its way from an archive that sends nothing by itself: the test imports them.
+/// A study of two series that is being retrieved. The archive sends nothing by itself, so the tests import
+/// the series.
 class HangingWhileRetrieving : public Hanging {
 protected:
     using Job = TDcmNetThreadHandler::Job;
@@ -226,7 +227,7 @@ TEST_F(Hanging, NothingOfAProtocolBecomesTheReadersOwn) {
     Open({other});
     isRuled(false);
 
-    // Side by side each study has its own.
+    // Side by side each study has the settings of its own modality.
     Open({Row(mr.studyUid), other});
     TdView* second = Parts().views.View(2);
     Parts().placement.LoadSeriesIntoView(second, Parts().studies.PlaceOf(1, "1/0"));
@@ -350,7 +351,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     EXPECT_EQ(Parts().views.View(2)->Display().ImageRotationAngle(), 0);
     EXPECT_EQ(Parts().tools.Current(), MouseTool::Window);
 
-    // Saved once more it has the same window.
+    // A protocol that is saved once more keeps its window.
     answers.Use([](QDialog& dialog) {
         dialog.findChild<QPushButton*>("btnSave")->click();
         return dialog.result();
@@ -360,7 +361,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     Open({next});
     EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
 
-    // Another one beside it, which rules at once.
+    // A second protocol for the same series holds at once.
     Parts().placement.SetSplitView(1, 1, 1);
     answers.Use(save("One")).Press(QMessageBox::Yes);
     command->trigger();
@@ -385,7 +386,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     EXPECT_EQ(left(), QStringList());
 }
 
-// By the mouse in the small picture of the screen.
+// The user drags the series in the editor's small picture of the screen.
 TEST_F(Hanging, SeriesChangePlacesInTheEditor) {
     const TStudyInfo first = Study("First^Patient", {"A", "B", "C", "D"});
     const TStudyInfo next = Study("Next^Patient", {"A", "B", "C", "D"});
@@ -414,7 +415,7 @@ TEST_F(Hanging, SeriesChangePlacesInTheEditor) {
     EXPECT_EQ(Shown(), arranged);
 }
 
-// One capture, and the study had lost its protocol.
+// A single capture must not cost the study its protocol.
 TEST_F(Hanging, WhatIsAddedToTheImagesChangesNoProtocol) {
     write("CT.ini",
           "[Early,Late]\nProtocolName=Two\nMonitor1Cols=2\nNumberOfSeries=1\n"
@@ -479,7 +480,7 @@ TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
     EXPECT_EQ(Shown().value(0), "Early");
 }
 
-// They were stored when reports counted, too.
+// These protocols come from an earlier version, in which reports counted, too.
 TEST_F(Hanging, DeletingTakesTheProtocolOnTheScreen) {
     const TStudyInfo study = Study("Patient", {"Early", "Late"});
     Phantom report(Phantom::CT);
@@ -563,7 +564,7 @@ TEST_F(Hanging, OverTwoMonitorsItStaysWhole) {
     Parts().display.ShowStudy(0);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "A", ""}));
-    // The monitor is back while he reads the other one.
+    // The monitor comes back while the reader is in the other study.
     Parts().display.SetDualMonitor(false);
     Parts().display.ShowStudy(1);
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "Old"; }));

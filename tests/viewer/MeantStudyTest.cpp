@@ -60,7 +60,7 @@ protected:
                           Qt::NoScrollPhase, false);
         QApplication::sendEvent(target, &event);
     }
-    // As a hand does it: the mouse moves, and Qt tells the views.
+    // Moves the mouse, so that Qt itself tells the views.
     void pointAt(TdView* target, QPoint place = {9, 9}) {
         QTest::mouseMove(target, place);
         EXPECT_TRUE(Until([&] { return target->underMouse(); }));
@@ -319,7 +319,7 @@ TEST_F(MeantStudy, ChangesReachEveryViewAndTileOfTheirScopeAtOnce) {
     EXPECT_FALSE(view(3)->Display().ImageFlipRight()) << "another image of the series";
 }
 
-// The older one, too: the reader may have opened it to write its report.
+// A click on a tab also counts for the prior study, since the reader may have opened it to write its report.
 TEST_F(MeantStudy, OfReportDictationAndReadMarkIsTheOneWhoseTabWasClicked) {
     OpenThree();
     const auto isRead = [this](int tab) { return Row(Parts().studies.StudyUid(tab)).Read; };
@@ -355,7 +355,7 @@ TEST_F(MeantStudy, TheBarsSayOfWhichDayTheirStudiesAre) {
     EXPECT_EQ(names().size(), 2) << "also of one patient";
 }
 
-// A worker makes them while the reader goes on.
+// A worker makes the copies while the reader goes on.
 TEST_F(MeantStudy, CopiesAreUndoneInTheStudyThatTheyBelongTo) {
     OpenThree();
     click(view(1));

@@ -186,7 +186,7 @@ TEST_F(Output, ASeriesBecomesAMovie) {
     EXPECT_EQ(contentOf(folder + "film.avi").left(4), "RIFF");
 }
 
-// What speaks of the patient is the same in all files of a study; anything else belongs to its image.
+// A value about the patient changes in all files of the study, any other value in its image alone.
 TEST_F(Output, AChangedHeaderValueReachesWhoeverKnowsIt) {
     const TStudyInfo study = Series("Holm^Ida", 3);
     Open({study});
@@ -224,7 +224,7 @@ TEST_F(Output, AChangedHeaderValueReachesWhoeverKnowsIt) {
     EXPECT_EQ(Row(study.StudyInstanceUID).PatientName, "Holm^Ada");
     EXPECT_TRUE(Until([&] { return Parts().active.View()->DicomData().PatientName == "Holm^Ada"; }));
 
-    // Of several images in the view it is the one with the frame.
+    // With several images in a view, the one with the frame is changed.
     Parts().active.View()->SetTiling(2, 1);
     TdView* second = Parts().active.View()->Tiles()[1];
     ASSERT_TRUE(Until([&] { return second->HasImage(); }));

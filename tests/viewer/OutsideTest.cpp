@@ -52,7 +52,7 @@ protected:
         EXPECT_TRUE(Until([&] { return !volume.IsRunning(); }));
         return isStarted && Until([&] { return QFile::exists(target.program + ".log"); });
     }
-    // As the 3D program reads them.
+    // The voxels as the 3D program reads them.
     QByteArray Voxels(int mode, int slices) const {
         if (mode == 0) return contentOf("/dev/shm/" + target.memoryName);
         QByteArray all;
@@ -134,10 +134,10 @@ TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
         EXPECT_EQ(info.ReadString("DEMOGRAPHICS", "PatientName"), "Holm^Ida");
         EXPECT_FALSE(info.ValueExists("SETTINGS", "ImagePath"));
     }
-    EXPECT_FALSE(QFile::exists("/dev/shm/" + target.memoryName));  // nobody keeps the patient
+    EXPECT_FALSE(QFile::exists("/dev/shm/" + target.memoryName));  // no trace of the patient stays
 }
 
-// As every PET has it.
+// In every PET series each slice has its own scale.
 TEST_F(Outside, SlicesWithAScaleEachBecomeOneVolume) {
     const Phantom series(Phantom::MR);
     const QStringList files = series.write(installation.path("pet"));

@@ -20,7 +20,7 @@ protected:
         Import(series);
         return series;
     }
-    // What the preview says of its pages when it prints this.
+    // What the preview says about its pages when it prints this scope.
     QString PagesOf(const char* scope) {
         QString pages;
         PreparedAnswers answers;

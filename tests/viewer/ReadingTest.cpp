@@ -79,7 +79,7 @@ protected:
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(form.get(), Qt::Key(code), modifiers);
     }
-    // As a hand does it: the mouse moves, and Qt tells the views.
+    // Moves the mouse, so that Qt itself tells the views.
     void pointAt(TdView* target, QPoint place = {9, 9}) {
         QTest::mouseMove(target, place);
         EXPECT_TRUE(Until([&] { return target->underMouse(); }));
@@ -774,7 +774,8 @@ TEST_F(Reading, TheOrderOfImagesBelongsToTheSeries) {
     run("keep1");
     EXPECT_EQ(Settings().ImageSortOrder, "stRevSlicePos");
 
-    // It holds when a study opens, not for series that stand there in another order.
+    // The order that is kept holds when a study opens, not for series that are already shown in another
+    // order.
     key(Qt::Key_End);
     ASSERT_TRUE(comesTo(4));
     mode(Sync);
@@ -821,7 +822,8 @@ TEST_F(Reading, ANorbergAngleIsPastedAsAWhole) {
     MeasurementEntry empty;
     empty.sopUid = view()->DicomData().SopInstUID;
     empty.frame = 1;
-    // The right head touches the edge: alone it would go another way than the left one.
+    // The right femoral head touches the image's edge. Pasted alone it would be shifted another way than the
+    // left one.
     const QList<MeasurementEntry> parts =
         KindOfTool(int(Measurement::NorbergAngle))->Made(empty, {{8, 24}, {16, 24}, {56, 24}, {64, 24}}, {});
     measurements().Add(parts);

@@ -243,7 +243,7 @@ TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {
     EXPECT_EQ(answers.Asked().size(), 3);
     EXPECT_FALSE(Writer()->isVisible());
 
-    // Another patient comes first.
+    // Another patient interrupts the report, which goes on later.
     const TStudyInfo ole = Study("Berg^Ole", {"B"});
     Open({ole});
     Begin();
@@ -284,7 +284,7 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     EXPECT_TRUE(ReportDraft::All().isEmpty());
     EXPECT_EQ(Stored(study), QStringList("whole"));
 
-    // The same for one that is changed; what is discarded does not come back.
+    // A draft that changes a stored report survives, too. A discarded draft does not come back.
     const int index = Parts().studies.IndexOf(study.StudyInstanceUID);
     for (const SeriesPlace& place : Parts().studies.Places(index))
         if (Parts().studies.Description(place).report)
@@ -333,7 +333,8 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     EXPECT_EQ(width(), before);
     EXPECT_TRUE(form->isVisible());
 
-    // An accent that begins while the pictures have the keys: the platform joins it for whoever takes text.
+    // An accent may be typed while the pictures have the focus. The platform joins it with its letter only
+    // where text is taken.
     goToThePictures();
     QInputMethodQueryEvent asks(Qt::ImEnabled);
     QApplication::sendEvent(&Parts().views, &asks);

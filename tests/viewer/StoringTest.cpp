@@ -28,7 +28,7 @@ protected:
     MeasurementStore& measurements() { return Parts().data.measurements; }
     TdView& view() { return *form->GetActViewer(); }
 
-    // Triggers the command and waits until so many new files stand in the folder of each study.
+    // Triggers the command and waits until it has created so many files.
     void Store(const char* command, int files = 1) {
         const qsizetype before = Parts().created.Files().size();
         form->Commands()->Find(command)->trigger();
@@ -38,7 +38,7 @@ protected:
     QStringList StatesOf(const Phantom& series) {
         return Archive::Instance().Box().presentationStates(series.studyUid);
     }
-    // The program is closed, which discards what is not stored, and started again.
+    // Ends the program, which discards what is not stored, and starts it again.
     void Restart(const Phantom& series) {
         PreparedAnswers answers;
         answers.Press(QMessageBox::No);
@@ -54,7 +54,7 @@ protected:
         line.points = {{10.25, double(row)}, {20, row + 0.75}};
         return line;
     }
-    // Of findings that Line() has made.
+    // The rows of findings that Line() has made.
     static QList<int> RowsOf(const QList<MeasurementEntry>& findings) {
         QList<int> rows;
         for (const MeasurementEntry& line : findings) rows << int(line.points.first().y());
@@ -65,7 +65,7 @@ protected:
         const QStringList states = StatesOf(series);
         return RowsOf(TdcmPRObj(states.value(states.size() - 1)).Measurements());
     }
-    // One of each kind, as a reader would draw it.
+    // Draws one measurement of each kind, as a reader would.
     void MeasureEverything() {
         MeasurementEntry empty;
         empty.sopUid = view().State().sopInstanceUid();
@@ -290,7 +290,7 @@ TEST_F(Storing, TheLastWordCountsWhateverClocksSay) {
     EXPECT_EQ(view().State().grey.width, 700);
 }
 
-// The series of its states went with the other half.
+// The series that held the study's states now belongs to the other half.
 TEST_F(Storing, AStudyThatWasDividedCanStoreAgain) {
     Phantom series(Phantom::CT), other(Phantom::CT);
     Import(series);
@@ -416,7 +416,7 @@ TEST_F(Storing, TheQuestionAtTheEndStoresFindingsAlone) {
     EXPECT_FALSE(view().State().flipRight);
 }
 
-// A correction, a merge and a division of studies all do this.
+// A correction, a merge and a division of studies all move series into another study.
 TEST_F(Storing, FindingsFollowTheirSeriesIntoAnotherStudy) {
     Phantom series(Phantom::CT);
     Import(series);
@@ -495,7 +495,7 @@ TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     EXPECT_EQ(RowsOf(measurements().Entries()), (QList{10, 15, 20, 25}));
 }
 
-// A file takes its time; the reader goes on at once.
+// Writing a file takes time, and the reader goes on at once.
 TEST_F(Storing, WhatChangesWhileFindingsAreWrittenStaysChanged) {
     Phantom series(Phantom::CT);
     Import(series);
@@ -575,7 +575,7 @@ TEST_F(Storing, AColleaguesFindingThatIsDeletedBetweenTwoFilesStaysDeleted) {
     EXPECT_EQ(RowsStored(series), QList{5});
 }
 
-// The study opens again sooner or later, while its file is on the way.
+// The study opens again at different moments while its file is being written.
 TEST_F(Storing, WhatIsBeingWrittenIsShownWhenTheStudyOpensAgain) {
     Phantom series(Phantom::CT);
     Import(series);

@@ -51,8 +51,8 @@ protected:
         line.points = {{5, 5}, {20, 5}};
         Parts().data.measurements.Add(line);
     }
-    // A state with a window of 300 and a distance on the first image, as a file in the study's folder. The
-    // window that made it has gone.
+    // Stores a presentation state with a window width of 300 and a distance on the first image. Afterwards
+    // the viewer's window is a new one.
     QString storeState(const Phantom& series, const QString& name) {
         Open({Row(series.studyUid)});
         TdView* view = form->GetActViewer();
@@ -79,7 +79,7 @@ public:
     QStringList heard;
 };
 
-// As the corrected images of a device do.
+// Replaces a stored image, as the corrected images of a device do.
 bool replaceStored(const QString& file, const Phantom& study) {
     const std::optional<PlacedFile> placed = PlaceFile(
         file, {.imageBoxDir = Archive::Instance().Box().folder(), .mayChangePatient = {study.studyUid}});
@@ -258,13 +258,13 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     EXPECT_EQ(Parts().studies.ActiveIndex(), 0);
     EXPECT_EQ(Shown(), QStringList{"A"});
 
-    QTest::mouseClick(button("sbAdd"), Qt::LeftButton);  // with two studies it is the other one
+    QTest::mouseClick(button("sbAdd"), Qt::LeftButton);  // shows the series of the other study
     EXPECT_FALSE(thumbs("SeriesScrollBox2")->isHidden());
     EXPECT_EQ(thumbs("SeriesScrollBox2")->GetAllSeriesDescriptions(), QStringList{"1: Old"});
     QTest::mouseClick(button("sbClose"), Qt::LeftButton);
     EXPECT_TRUE(thumbs("SeriesScrollBox2")->isHidden());
 
-    // Also when the reader has worked in the second study, it is that one which goes.
+    // The button closes the second study's list, also when the reader has worked in that study.
     QTest::mouseClick(button("sbAdd"), Qt::LeftButton);
     Parts().placement.LoadSeriesIntoView(form->GetActViewer(), Parts().studies.PlaceOf(1, "1/0"));
     ASSERT_EQ(Parts().studies.ActiveIndex(), 1);

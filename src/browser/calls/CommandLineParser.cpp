@@ -97,7 +97,7 @@ void TCommandLineParser::TakeWebCall(const QString& token) {
     TLogger* logger = TLogger::getInstance();
     logger->Log("A call from Larkspan has been received.");
     QString call = token;
-    call.replace("%5C", "\\", Qt::CaseInsensitive);  // so some browsers hand the backslash over
+    call.replace("%5C", "\\", Qt::CaseInsensitive);  // some browsers pass a backslash like this
     QStringList pieces = call.replace(" -", "\\").split('\\', Qt::SkipEmptyParts);
     for (QString& piece : pieces) {
         piece = piece.trimmed();

@@ -33,12 +33,11 @@ public:
 };
 
 /// Reads a command line of the viewer, its tokens separated by U+007F: parameters with values, written
-/// "/pid",
-/// "-pid" or "pid"; accession numbers as "-A1\A2"; loose files and folders; and calls from web pages with the
-/// scheme "tessarocall:", which may search and do nothing else.
+/// "/pid", "-pid" or "pid"; accession numbers as "-A1\A2"; loose files and folders; and calls from web pages
+/// with the scheme "tessarocall:", which may search and do nothing else.
 class TCommandLineParser {
 public:
-    /// Replaces what was found before. Throws an ECommandLineError; what stood before the fault stays found.
+    /// Replaces what was found before. Throws an ECommandLineError; parameters before the fault are kept.
     void SetCommandLine(const QString& text);
 
     bool IsParamPresent(const QString& name) const { return FFoundParameters.contains(name); }

@@ -102,7 +102,7 @@ void OutsideCalls::ListFound(const TStudyKeys& keys) {
     m_browser->SearchExactly(keys);
 }
 
-// From a list that has them already the reader goes on to his next patient.
+// A list that has the studies already stays, so that the reader can go on to the next patient in it.
 QStringList OutsideCalls::TickFound(const TStudyKeys& keys, const SharedStudies& found) {
     const BrowserParts& parts = m_browser->Parts();
     QStringList uids;
@@ -110,7 +110,7 @@ QStringList OutsideCalls::TickFound(const TStudyKeys& keys, const SharedStudies&
     const auto isListed = [&](const QString& uid) { return parts.list->Contains(uid); };
     if (!uids.isEmpty() && parts.pages->Page() == BrowserPage::Database &&
         std::all_of(uids.begin(), uids.end(), isListed)) {
-        m_browser->ShowStatus({});  // of the call before
+        m_browser->ShowStatus({});  // clears the text of the call before
         parts.table->setCurrentIndex(parts.list->IndexOf(uids.value(0)));
     } else {
         ListFound(keys);
@@ -135,7 +135,7 @@ CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
-// While files are read or taken over, the studies of an earlier call are on their way into the viewer.
+// The panel is active while files are read or taken over: those of an earlier call are not in the viewer yet.
 bool OutsideCalls::Waits(const std::function<void()>& call) {
     ProgressPanel* panel = m_browser->Parts().progress;
     if (!panel->IsActive()) return false;
@@ -255,7 +255,7 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
 
 // ------------------------------------------------------------------------------------- information systems
 
-// For the studies of this call alone.
+// Sets the layout that the call asks for, for its studies alone.
 void OutsideCalls::TakeLayout(const TRisStudyRecord& record, const QStringList& studies) {
     StudyDisplay::Wish wish{studies, record.LeftToolBarIndex, {}};
     const auto inRange = [](int count) { return count < 1 || count > 16 ? 1 : count; };
@@ -272,7 +272,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     const BrowserParts& parts = m_browser->Parts();
     if (m_browser->isMinimized()) m_browser->showNormal();
     m_browser->FoldPatientList();
-    // Who names nobody does not mean everybody.
+    // A call that names nobody must not open everybody.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
@@ -318,7 +318,8 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
     if (wanted.isEmpty()) return OpenLocal(record);
     parts.mask->ClearStudyUID();
     if (areOfSeveral(found)) return void(ShowList(CallEnd::List, choosePatient(), record.Append));
-    // No archive has today's study yet. What another house has given the same ID is listed, not opened.
+    // Archives do not have today's study yet, so local ones are opened, too. Those of another patient with
+    // the same ID are only listed.
     SharedStudies local = Archive::Instance().Find(keysOf(record));
     local.removeIf([&](const SharedStudy& study) { return parts.list->Contains(study->StudyInstanceUID); });
     parts.list->AppendStudies(local);

@@ -24,17 +24,17 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
-    /// The same for a GDT file that is read already: the next call may have written it anew since.
+    /// The same with the patient of a GDT file, which the next call may have overwritten.
     CallEnd OpenStudyOf(const std::optional<TStudyInfo>& patient, const TCommandLineParser& parameters,
                         bool append);
     /// True when `call` comes later, as soon as the progress panel is free.
     bool Waits(const std::function<void()>& call);
-    /// The same while the reader is busy. `asked` names whose images are wanted.
+    /// True when `call` comes later, as the reader is busy. `asked` names whose images are wanted.
     bool WaitsForReader(bool append, const std::function<QString()>& asked,
                         const std::function<void()>& call);
     /// The list shows just these studies, and those that arrive for them.
     void ListFound(const TStudyKeys& keys);
-    /// Ticks the studies that `keys` have found, and nothing else, in a list that shows them. Their UIDs.
+    /// Ticks just the studies that `keys` have found, in a list that shows them. Returns their UIDs.
     QStringList TickFound(const TStudyKeys& keys, const SharedStudies& found);
     /// Opens what is ticked in the list.
     CallEnd OpenTicked(bool append);

@@ -12,20 +12,19 @@
 
 /// What has become of a call when it is answered.
 enum class CallEnd {
-    Opened,   ///< its studies stand on the screen
+    Opened,   ///< its studies are on the screen
     Begun,    ///< they are on their way, and come to the front by themselves
     List,     ///< the user chooses
     Nothing,  ///< there is nothing to show; the study list says why
 };
 
-/// What calls from outside ask of the windows. A call that does not open anything never leaves another
-/// patient on the screen as its answer.
+/// Carries out calls from outside. One that opens nothing never leaves another patient on the screen.
 class IRisTarget {
 public:
     virtual ~IRisTarget() = default;
     /// Searches the local database for the studies that the parameters name, and opens them.
     virtual CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) = 0;
-    /// Paths that are not there are named to the user.
+    /// Opens or imports files and folders. The user is told which paths do not exist.
     virtual CallEnd ImagesAsParameter(const QStringList& paths, bool append) = 0;
     /// The call cannot be understood.
     virtual CallEnd RefuseCall(const QString& reason, bool append) = 0;
@@ -45,8 +44,7 @@ class TOrvHisRisInterface : public QObject, public IRisNotifier {
 public:
     explicit TOrvHisRisInterface(QObject* parent = nullptr);
 
-    /// From here on messages are taken, and kept until Start. False, with a line in the log, when that cannot
-    /// be.
+    /// Begins to take messages, which are kept until Start. False, with a line in the log, when that fails.
     bool Open();
     /// Handles the program's own command line, then the kept messages in their order.
     void Start(IRisTarget* target, const QString& ownCommandLine);

@@ -19,7 +19,7 @@ public:
     bool IsWorking() const { return m_work != nullptr; }
 
 signals:
-    void Ended();  ///< after the user has read how
+    void Ended();  ///< after the user has read the result
 
 protected:
     void done(int result) override;

@@ -13,7 +13,7 @@ class StudyResending;
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Studies in use are read where they lie, whatever is chosen.
+    /// Studies in use are never sent to the server, but only read where they are.
     explicit TDBRegeneratorForm(QWidget* AOwner = nullptr);
 
 protected:

@@ -21,7 +21,7 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
                 if (!ticked.isEmpty()) open->TellToWait();
                 return;
             }
-            open->close();  // it would go on with the patient before
+            open->close();  // else it would go on with the patient before
             form->clear();
         }
         if (!*form) {

@@ -53,7 +53,7 @@ TFirstStartDialog::TFirstStartDialog(QWidget* AOwner)
     accept->setFocus();
 }
 
-// A title or port that the server cannot work with would leave it deaf.
+// Whether the server can work with this title and port; else the field shows what is wrong.
 bool TFirstStartDialog::Check() {
     const auto complain = [this](QLineEdit* field, const QString& text) {
         m_error->show();

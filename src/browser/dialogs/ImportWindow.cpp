@@ -26,7 +26,7 @@
 
 namespace {
 
-// Objects that went through the server are sent as their studies.
+// Sends imported objects: their files or, when they went through the server, their studies.
 void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& node) {
     if (!objects.files.isEmpty()) {
         if (SendFiles(objects.files, node) && viewer) viewer->Parts().created.Remove(objects.files);
@@ -41,7 +41,7 @@ void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& no
     TransferMenu::SendStudies(studies, node, false);
 }
 
-// As the study list copies what was found in a folder.
+// Takes files over into the local database, as the study list does with those of a folder.
 void takeOver(TStudyBrowserForm& browser, TImport2DcmForm* form, const QStringList& files) {
     if (!form->HasItems()) form->close();  // the study list shows how it goes on
     const auto tell = [&browser, form](const TArrStudyInfo& studies) {

@@ -12,7 +12,7 @@ void ProvideImport(TStudyBrowserForm& browser);
 
 /// Opens the window with these pictures; empty: the user chooses.
 void ShowImport(TStudyBrowserForm& browser, const QStringList& files = {});
-/// Pictures of another program: whose import is open is asked whether they belong to it.
+/// Takes pictures from another program. When an import is open, the user is asked whether they belong to it.
 void OfferToImport(TStudyBrowserForm& browser, const QStringList& files);
-/// For a patient that another program names.
+/// Opens the window for a patient that another program names.
 void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study);

@@ -23,8 +23,7 @@ public:
     void Clear();
     /// What failed, where and why; empty after a success.
     QString Details(const QModelIndex& index) const;
-    /// What has failed or was stopped, as a new job; null for others, and where a window goes on with the
-    /// job.
+    /// What has failed or was stopped, as a new job. Null for others, and when a window deals with the job.
     std::shared_ptr<TDCMNetThrdClass> Again(const QModelIndex& index) const;
     bool CanRepeat(const QModelIndex& index) const {
         return index.isValid() && m_rows[index.row()].order != nullptr;

@@ -38,7 +38,7 @@ public:
     void SetTexts(const QStringList& headers, const QStringList& states);
     void Update();
     void ImageReceived();           ///< the server is taking images
-    void ImagesStored(int number);  ///< and has stored these
+    void ImagesStored(int number);  ///< adds to the number that it has stored
     void SetServerRunning(bool running);
     /// 0 for the server and for an invalid index.
     int JobId(const QModelIndex& index) const;
@@ -64,7 +64,7 @@ private:
     QDateTime FServerStartTime = QDateTime::currentDateTime(), m_lastImage;
     int m_images = 0;
     bool m_serverRuns = true;
-    QList<Row> m_rows;  ///< made of the others
+    QList<Row> m_rows;  ///< last, since the others are needed to make it
 };
 
 /// The word for a kind of job or request; empty for one without a word.

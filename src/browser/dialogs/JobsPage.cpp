@@ -126,7 +126,7 @@ void JobsPage::ShowButtons() {
     TDcmNetThreadHandler::Job job;
     const bool found = TDcmNetThreadHandler::Instance().TryGetThreadByHandle(SelectedJob(), job);
     btnSuspend->setText(Localize.value(found && job->State() == jsPaused ? Resume : Suspend));
-    // A waiting job stands anyway.
+    // A job that waits for its turn cannot be suspended.
     btnSuspend->setEnabled(found && job->State() != jsWaiting);
     btnTerminate->setEnabled(found && !job->AbortAssociation());
     btnRepeat->setEnabled(m_finished->CanRepeat(JobHistory->selectionModel()->selectedRows().value(0)));

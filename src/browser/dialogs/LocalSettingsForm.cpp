@@ -105,8 +105,7 @@ TLocaleSettingsForm::TLocaleSettingsForm(QWidget* AOwner)
 
 TLocaleSettingsForm::~TLocaleSettingsForm() = default;
 
-// -----------------------------------------------------------------------------------------------
-// construction
+// ---------------------------------------------------------------------------------------------- construction
 
 QVBoxLayout* TLocaleSettingsForm::MakeAppearance() {
     cbStyles = makeList("cbStyles", GetInfo()->VCLStyleList());
@@ -308,7 +307,7 @@ void TLocaleSettingsForm::AdminToolEnded() {
     server.ReadServerConfig();
     ShowServerData();
     const bool changed = server.ImageBoxDir != imageBox || server.DatabaseDir != database;
-    // What an older installation has left knows more than the files do: it is taken over instead.
+    // The tables of an older installation hold more than the files, so they are taken over instead.
     const bool isOlder = !Migration::TableIn(server.DatabaseDir).isEmpty();
     emit ServerConfigurationRead(changed);
     if (isOlder || !changed || !m_regenerate || server.ImageBoxDir == server.DatabaseDir) return;

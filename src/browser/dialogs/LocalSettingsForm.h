@@ -24,8 +24,8 @@ public:
     explicit TLocaleSettingsForm(QWidget* AOwner = nullptr);
     ~TLocaleSettingsForm() override;
 
-    /// What the buttons do with the study database, once the user may; they are given the form as owner of
-    /// windows. A button without work is not shown.
+    /// What two buttons do, after the user's password: they get the form as owner of their windows. A button
+    /// without work is not shown.
     void SetDatabaseWork(std::function<void(TNyCustomForm*)> regenerate,
                          std::function<void(TNyCustomForm*)> deleteAll);
 

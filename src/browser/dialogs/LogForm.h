@@ -27,7 +27,7 @@ public:
     void UpdateHistoryWith(const TDCMNetThrdClass& job);
     void LogDCMNetClassHistory(const TDCMNetClass& request) override { UpdateHistoryWith(request); }
 
-    /// For the server's row.
+    /// These update the server's row in the job list.
     void ImageReceived();
     void ImagesStored(int number);
     void SetServerRunning(bool running);

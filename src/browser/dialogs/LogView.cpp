@@ -64,7 +64,7 @@ QColor TLogMessage::Color() const {
 LogView::LogView(QWidget* parent) : TTextEdit(parent), m_tmUpdateLog(new QTimer(this)) {
     setReadOnly(true);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
-    setUndoRedoEnabled(false);  // or every line is kept twice
+    setUndoRedoEnabled(false);  // else every line is kept twice
     setProperty("paper", true);
     m_tmUpdateLog->setInterval(300);
     connect(m_tmUpdateLog, &QTimer::timeout, this, &LogView::TakeLines);

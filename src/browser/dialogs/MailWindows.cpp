@@ -21,7 +21,7 @@ class MailWindows : public QObject, public IReceivedFiles {
 public:
     explicit MailWindows(TStudyBrowserForm& browser) : QObject(&browser), m_browser(browser) {}
 
-    // What is not here yet comes when the mail is sent; files from folders and discs go through the database.
+    // Missing studies are fetched when the mail is sent; files of folders and discs go through the database.
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         LocalStudies& local = *m_browser.Parts().local;
@@ -74,7 +74,7 @@ public:
     }
 
 private:
-    // Also what a filter hides.
+    // All studies in the list, also those that a filter hides.
     TArrStudyInfo Listed() const { return OwnStudies(m_browser.Parts().list->AllStudies()); }
     TSendMailForm* SendForm() {
         if (!m_send) m_send = new TSendMailForm(&m_browser);
@@ -86,7 +86,7 @@ private:
         if (ShowInside(*SendForm()) == QDialog::Accepted) m_browser.UncheckAllStudiesAndUpdateFlags();
     }
 
-    // Each time: window managers add their frame to the place of a window that comes back.
+    // Places the window anew each time, since window managers move one that comes back by its frame.
     int ShowInside(TNyCustomForm& form) {
         form.CenterInRect(m_browser.GetAbsoluteClientRect());
         return form.ShowModal();

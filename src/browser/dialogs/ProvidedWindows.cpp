@@ -58,8 +58,8 @@ void showAbout(TStudyBrowserForm& browser) {
     if (form.IsLoaded()) form.ShowModal();
 }
 
-// The page of a report in the database stands beside its file; folders and discs that are only looked at stay
-// as they are.
+// The HTML page of a report: beside its file in the database, else in the temporary folder, as nothing is
+// written to folders and discs that are only looked at.
 QString pageOfReport(const TImageInfo& report, bool isInDatabase) {
     if (isInDatabase) {
         makeReportPage(report.ImgFilename);

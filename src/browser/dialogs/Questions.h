@@ -10,7 +10,7 @@ class QLabel;
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Tests that have prepared nobody get the focused answer, as with messages.
+    /// Tests without a prepared user get the focused answer, as with messages.
     int ShowModal() override;
 
 protected:
@@ -21,7 +21,7 @@ protected:
         const char* caption;
         QMessageBox::StandardButton button;
     };
-    /// A sign, texts beside it, and the answers from left to right; the one marked has the focus.
+    /// A sign, texts beside it, and the answers from left to right. `focused` has the focus.
     void LayOut(const char* icon, bool warns, const QList<QWidget*>& texts, const QList<Answer>& answers,
                 QMessageBox::StandardButton focused);
     void done(int result) override;

@@ -60,7 +60,7 @@ bool isBelow(const QString& file, const QStringList& directories) {
                        [&](const QString& directory) { return file.startsWith(folderOf(directory)); });
 }
 
-// One for each disc: those that lie below another belong to it.
+// The DICOMDIRs among the files, one for each disc: one that lies below another belongs to it.
 QStringList directoriesAmong(const QStringList& files) {
     QStringList all, directories;
     for (const QString& file : files)
@@ -72,8 +72,7 @@ QStringList directoriesAmong(const QStringList& files) {
     return directories;
 }
 
-// What belongs together by its UIDs comes together: a study can lie on two discs. An object that lies there
-// twice counts once.
+// Joins what has the same UIDs, since a study can be on two discs. An object found twice counts once.
 void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
     for (const TStudyInfo& study : more) {
         const auto same = std::find_if(studies.begin(), studies.end(), [&](const TStudyInfo& other) {
@@ -100,7 +99,7 @@ void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
     }
 }
 
-// Its study is here in part. When it does not tell which one that is, all come into question that lie there.
+// Notes a damaged file with its study. When it does not name one, all studies in its folder may lack it.
 void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
     TImageInfo image;
     const TArrStudyInfo own = ReadStudies({remains}, false);
@@ -122,7 +121,7 @@ void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
             study.Damaged << image;
 }
 
-// With several of them the user has to know which one is asked for. The end of a path tells most.
+// Shows in the title which archive or folder the question is about. The end of a path says most.
 void nameInTitle(QWidget& dialog, const QString& path) {
     const QString end = dialog.fontMetrics().elidedText(path, Qt::ElideLeft, 260);
     dialog.setWindowTitle(dialog.windowTitle() + ": " + end);
@@ -211,7 +210,7 @@ void FileScan::FindLeftOut(const TArrStudyInfo& studies) {
             for (const TImageInfo& image : series.Images)
                 found << QDir::cleanPath(m_unpacked.PathForPeople(image.ImgFilename));
     found.sort();
-    const QStringList directories = directoriesAmong(m_paths);  // what lies beside one belongs to its disc
+    const QStringList directories = directoriesAmong(m_paths);  // files beside a DICOMDIR belong to its disc
     for (const QString& path : m_paths) {
         const QString clean = QDir::cleanPath(path), within = clean + '/';
         const auto inside = std::lower_bound(found.begin(), found.end(), within);
@@ -419,7 +418,7 @@ void FileScan::Read(const QStringList& directories, const QStringList& files) {
                 } catch (const std::exception& e) {
                     TLogger::getInstance()->LogException(source, e, directory);
                 }
-                // A damaged directory is no reason to show nothing: the files themselves tell as much.
+                // When a DICOMDIR is damaged, the files beside it are read instead.
                 if (!listed.isEmpty()) sound << directory;
                 join(studies, listed);
             }

@@ -27,9 +27,9 @@ public:
     /// Folders are read with what lies below them when that is asked for, here or by the settings; ZIP
     /// archives among the paths are unpacked and read. While a scan runs nothing happens.
     void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
-    /// What a mail has brought into this folder.
+    /// Reads what a mail has brought into this folder.
     void ScanReceivedFiles(const QString& folder, Then then = {});
-    /// Those of the last scan's paths of which nothing was found.
+    /// The paths of the last scan in which nothing was found.
     QStringList LeftOut() const { return m_leftOut; }
     bool IsRunning() const { return m_running; }
     void Cancel();
@@ -62,5 +62,5 @@ private:
     Then m_then;
     UnpackedFolders m_unpacked;
     QStringList m_paths, m_leftOut;  ///< as they were given
-    QStringList m_damaged;           ///< what archives have left out
+    QStringList m_damaged;           ///< remains of damaged files in ZIP archives
 };

@@ -50,7 +50,7 @@ FileTakeOver::FileTakeOver(QObject* parent) : QObject(parent) {
     connect(&m_turn, &QTimer::timeout, this, &FileTakeOver::EnterSome);
 }
 
-// What still lies unentered in the image box is entered by the next start.
+// Files that are in the image box without rows are entered by the next start.
 FileTakeOver::~FileTakeOver() {
     Cancel();
 }
@@ -74,7 +74,7 @@ void FileTakeOver::Start(const QStringList& files, const QStringList& mayChangeP
 void FileTakeOver::Cancel() {
     if (!m_placing) return;
     {
-        // A worker between its look at the mark and its sleep would miss both.
+        // Without the lock a worker could look at `cancelled` too early and then sleep through the wake-up.
         const std::lock_guard guard(m_placing->lock);
         m_placing->cancelled = true;
     }

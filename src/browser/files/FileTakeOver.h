@@ -15,9 +15,9 @@ class FileTakeOver : public QObject {
     Q_OBJECT
 public:
     struct Result {
-        QStringList failed;  ///< their reasons stand in the log
+        QStringList failed;  ///< the log has the reasons
         QStringList cutOff;  ///< stored, but the source has only a part of them
-        QString problem;     ///< of the disc, when it was in the way
+        QString problem;     ///< why files could not be stored, as on a full disc
         bool cancelled = false;
     };
 
@@ -32,7 +32,7 @@ public:
     /// One run at a time. `then` is called once, on the UI thread. `mayChangePatient`: see PlacingOptions.
     void Start(const QStringList& files, const QStringList& mayChangePatient,
                std::function<void(const Result&)> then, const Ahead& ahead);
-    /// What is in the database stays there.
+    /// Stops the run. What is in the database already stays.
     void Cancel();
 
 signals:

@@ -146,7 +146,7 @@ void FolderCopy::CopyFiles(const QList<File>& files, bool replaces, const Result
         });
 }
 
-// What is there already has arrived, too.
+// Reports the result. Files that were there before count as copied.
 void FolderCopy::Tell(const Result& result, const QString& problem) {
     const QString text =
         BrowserText(BrowserMessage::FilesCopied,

@@ -114,7 +114,7 @@ void FolderPage::Leave() {
     delete std::exchange(m_folders, nullptr);
 }
 
-// Another page is shown: nobody looks at what changes on the disc.
+// Stops watching the disc when another page is shown.
 void FolderPage::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     if (!event->spontaneous()) Leave();
@@ -137,7 +137,7 @@ void FolderPage::PathTyped(const QString& text) {
 void FolderPage::ApplyTypedPath() {
     const QString typed = edFileSystemPath->text().trimmed();
     const bool isFolder = typed.startsWith('/') && SafeDirectoryExists(typed);
-    // The scan shows its folder, unless other work goes on.
+    // Back to the folder before: a scan shows the typed one itself, unless other work is in its way.
     if (std::exchange(m_typing, false) && isFolder) ShowFolder(m_before);
     if (isFolder && !m_scanRuns) {
         emit ScanWanted(typed);

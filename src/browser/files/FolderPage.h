@@ -15,13 +15,13 @@ public:
     explicit FolderPage(QWidget* parent = nullptr);
 
     QString Folder() const;
-    /// Shows the folder in the tree as soon as the disc has told of it. Nothing is scanned.
+    /// Shows the folder in the tree as soon as it has been read from the disc. Nothing is scanned.
     void ShowFolder(const QString& path);
     void RefreshTree();
     /// Shown by a right click in the tree.
     void SetMenu(QMenu* menu) { TreePopup = menu; }
     void SetScanRuns(bool runs) { m_scanRuns = runs; }
-    /// Only the page that is shown reads from the disc.
+    /// Begins to read folders. Only the page that is shown does so.
     void Activate();
 
 signals:
@@ -44,7 +44,7 @@ private:
     QFileSystemModel* m_folders = nullptr;
     QMenu* TreePopup = nullptr;
     QTimer* m_scroll;
-    QString m_wanted;  ///< to be shown when the disc has told of it
+    QString m_wanted;  ///< to be shown when it has been read from the disc
     QString m_before;  ///< the folder that was shown when typing began
     bool m_scanRuns = false;
     bool m_typing = false;  ///< the tree must not overwrite what is being typed

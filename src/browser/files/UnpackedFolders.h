@@ -6,19 +6,19 @@
 /// nothing of two patients mixes. All of them go with this object. For the UI thread.
 class UnpackedFolders {
 public:
-    /// Below the temporary folder when no other place is given.
+    /// `within`: where the folders are made; empty: below the temporary folder.
     explicit UnpackedFolders(const QString& within = {}) : m_within(within) {}
     ~UnpackedFolders();
     UnpackedFolders(const UnpackedFolders&) = delete;
     UnpackedFolders& operator=(const UnpackedFolders&) = delete;
 
-    /// A new, empty one, with "/" at its end; itself empty when there can be none.
+    /// Makes a new folder and returns its path, with "/" at the end; empty when that fails.
     QString Add(const QString& origin);
     /// The path as people know it: "disc.zip/IM/1" for a file that came out of "disc.zip".
     QString PathForPeople(const QString& path) const;
-    /// These studies have been read; some may lie here.
+    /// Notes which of these studies have files in the folders.
     void Remember(const TArrStudyInfo& studies);
-    /// For when no list names their files any more. What is open, being burnt or sent stays, and `listed`.
+    /// Deletes the folders that no list needs any more, but for `listed` and those whose studies are in use.
     void RemoveUnused(const QString& listed = {});
 
 private:

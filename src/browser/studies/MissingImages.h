@@ -10,8 +10,8 @@ namespace MissingImages {
 /// "Doe, John: CT Head, 39 of 200 images", a line for each study that is not here as a whole.
 QStringList describe(const TArrStudyInfo& studies);
 
-/// Before studies leave this computer, or are corrected: asks when images are missing. `problems`: why, a
-/// line for each archive that has not answered or image that has not come.
+/// Asks whether to go on when images are missing. Call before studies leave this computer or are corrected.
+/// `problems`: a line for each archive that has not answered or image that has not come.
 bool mayGoOn(QWidget* window, const TArrStudyInfo& studies, const QStringList& problems = {});
 
 /// The images that a study has once all have come that were to; 0: not known.

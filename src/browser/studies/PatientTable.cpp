@@ -72,7 +72,7 @@ bool PatientTableModel::GoesBefore(const SortKey& a, const SortKey& b) const {
 
 int PatientTableModel::RowOf(const TStudyInfo& study) const {
     auto first = FPatientList.begin(), last = FPatientList.end();
-    // His studies have one name and ID, but not all need tell his birth date.
+    // Sorting by birth date does not help to find a patient, since some of his studies may lack it.
     if (m_column != BirthDate) {
         StudySortKeys keys(colPatientName);
         const SortKey key = KeyOf(study, keys);
@@ -169,7 +169,7 @@ PatientTable::PatientTable(PatientTableModel* model, QWidget* parent) : QTreeVie
             [this](const QModelIndex&, int first, int last) { RowsMoved(first, first - last - 1); });
 }
 
-// What comes and goes above the rows in view leaves these where they are.
+// Keeps the rows in view where they are when others come or go above them.
 void PatientTable::RowsMoved(int first, int by) {
     const int top = verticalScrollBar()->value();
     if (first >= top) return;

@@ -55,10 +55,10 @@ class PatientTable : public QTreeView {
 public:
     explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);
 
-    /// The same search again: the chosen patient stays so, and the rows where they are.
+    /// Shows the result of the same search again. The chosen patient and the scroll position stay.
     void RefreshStudies(const SharedStudies& studies);
     void ApplySettings();
-    /// In which all captions can be read.
+    /// The width at which all captions can be read.
     int NeededWidth() const;
     void RestoreColumns(const TPatientTableSettings& settings);
     void KeepColumns(TPatientTableSettings& settings) const;

@@ -31,7 +31,7 @@ QThreadPool& workers() {
     return pool;
 }
 
-// Nothing is written into folders and onto discs that are only looked at.
+// Makes a thumbnail and does not store it: folders and discs that are only looked at stay as they are.
 QImage renderThumbnail(const FrameKey& key) {
     const ViewState state = StateOfFile(key);
     if (!state.picture) return {};

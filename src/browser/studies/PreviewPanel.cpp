@@ -90,7 +90,8 @@ QList<PreviewItem> PreviewPanel::ItemsOf(const QModelIndex& row) {
     }
 }
 
-// Some of the study's series are ticked, or opened to see their images. Otherwise all stand in one row.
+// Whether only some series of an open study are ticked, or one is opened to see its images. Otherwise all
+// series are shown in one row.
 bool PreviewPanel::IsChosenFrom(const QModelIndex& study) const {
     if (!m_table->isExpanded(study)) return false;
     for (int below = 1; below < m_list->rowCount(study); ++below) {
@@ -101,7 +102,7 @@ bool PreviewPanel::IsChosenFrom(const QModelIndex& study) const {
     return false;
 }
 
-// All series, whatever is ticked: what is shown of them is chosen here.
+// Opens all series, whatever is ticked. The panel itself chooses which it shows.
 void PreviewPanel::OpenSource(const TStudyInfo& study) {
     TStudyInfo whole = study;
     whole.Checked = TriStateCheck::Checked;

@@ -222,8 +222,7 @@ TStudyInfo SearchMask::BuildNetworkFilter() const {
     filter.PatientID = edPatientID->text().trimmed();
     filter.AccessionNumber = edAccNumber->text().trimmed();
     filter.StudyInstanceUID = edStudyUID->text();
-    // There are more modalities than can be chosen here: with all of these, all are meant. Digital
-    // radiographs are called DR or DX.
+    // All boxes ticked mean every modality, also one without a box. Digital radiographs are DR or DX.
     if (m_filtersModalities->isChecked() && !AllModalityBoxesChecked())
         filter.Modalities = BuildModalityFilterValue().replace("DR", "DR\\DX");
     filter.PatientName = SearchCriteria::Name(edPatientName->text());
@@ -341,7 +340,7 @@ bool SearchMask::eventFilter(QObject* watched, QEvent* event) {
     if (auto* edit = qobject_cast<QLineEdit*>(target); edit && event->type() == QEvent::KeyPress) {
         const auto* press = static_cast<QKeyEvent*>(event);
         const int key = press->key();
-        if (key == Qt::Key_Down && press->modifiers() & Qt::AltModifier) return false;  // a calendar
+        if (key == Qt::Key_Down && press->modifiers() & Qt::AltModifier) return false;  // opens a calendar
         if (key == Qt::Key_Return || key == Qt::Key_Enter) {
             emit edit->editingFinished();
             emit SearchWanted();

@@ -21,11 +21,11 @@ class TDateField;
 struct SearchCriteria {
     /// "Smith" finds Smith*, "Smith, John" Smith^John*, "*, John" *^John*. Empty stays empty.
     static QString Name(const QString& typed);
-    /// With one "*" at its end. Empty stays empty.
+    /// The text with one "*" at its end. Empty stays empty.
     static QString Beginning(const QString& typed);
     /// "yyyymmdd-yyyymmdd", open at the side whose date is invalid; empty when both are.
     static QString DateRange(const QDate& from, const QDate& to);
-    /// Nothing or a wildcard alone.
+    /// Whether the text is empty, or a wildcard alone.
     static bool IsEmptyOrWildcard(const QString& typed);
 };
 
@@ -40,7 +40,7 @@ public:
     TStudyInfo BuildLocalFilter() const;
     /// Whether a query to an archive would ask for everything.
     bool IsUnfiltered() const;
-    /// What to tell when a ticked date is none: such a search must find nobody, not everybody.
+    /// What is wrong with a ticked date, if anything. Such a search must find nobody, not everybody.
     QString MissingDate() const;
     StatusFilter Status() const;
 

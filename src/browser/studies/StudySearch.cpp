@@ -48,7 +48,7 @@ StudySearch::~StudySearch() = default;
 TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
     const QString own = study.StudyInstanceUID;
     const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(own);
-    if (part && !part->IsBroken() && !part->IsWhole()) return {};  // as the user wants it
+    if (part && !part->IsBroken() && !part->IsWhole()) return {};  // the user wants only a part
     QMap<QString, QList<TSeriesInfo>> missing;                     // by the archive's study
     if (part)
         for (const QString& uid : part->missing) {
@@ -78,7 +78,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         row.ServerPort = node->Port;
         row.ServerAET = node->AETitle;
         if (series.key() == own && series->isEmpty() && study.Checked == TriStateCheck::Mix)
-            continue;  // with the ticked series
+            continue;  // the ticked series stay
         row.Checked = series->isEmpty() ? TriStateCheck::Checked : TriStateCheck::Mix;
         row.Series = *series;
     }

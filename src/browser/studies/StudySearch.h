@@ -22,21 +22,21 @@ public:
     explicit StudySearch(StudyTableModel* list, QObject* parent = nullptr);
     ~StudySearch() override;
 
-    /// Done when it returns. `keepList`: the list grows.
+    /// Done when it returns. `keepList`: the results are added to the list.
     void SearchLocal(const TStudyInfo& filter, bool keepList);
     /// The studies of the local database that have exactly these identities.
     void SearchExactly(const TStudyKeys& keys);
     /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
-    /// Rows of an archive come when this says so.
+    /// Decides when the rows of an archive join the list.
     std::function<void(std::function<void()> change)> WhenListMayChange = [](const auto& change) {
         change();
     };
-    /// Ends a search of archives; its rows so far stay. What should follow it does not.
+    /// Ends a search of archives. Its rows so far stay, and its `then` is not called.
     void Cancel();
     bool IsRunning() const { return !m_waiting.isEmpty(); }
-    /// Archives that the search under way waits for, and those that it has failed with so far.
+    /// The archives for which the present search still waits, and those that have failed.
     QStringList Waiting() const { return m_waiting; }
     QStringList Failed() const { return m_failed; }
 
@@ -44,9 +44,9 @@ public:
     void FindSeries(const TStudyInfo& study);
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
-    /// Whether the list began with what a program has named.
+    /// Whether the list began with SearchExactly.
     bool IsExact() const { return m_keys.has_value(); }
-    /// What the local searches would find now; what arrives is shown when it belongs to them.
+    /// What the local searches in the list would find now, and whether they would find this study.
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
@@ -74,11 +74,11 @@ private:
 
     StudyTableModel* m_list;
     TArrStudyInfo m_filters;           ///< of the local searches that have filled the list
-    std::optional<TStudyKeys> m_keys;  ///< or that began it
+    std::optional<TStudyKeys> m_keys;  ///< of SearchExactly, when the list began with it
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     QStringList m_waiting, m_failed;
     int m_number = 0;         ///< of the search; rows of an older one are dropped
-    TArrStudyInfo m_arrived;  ///< and not in the list yet
+    TArrStudyInfo m_arrived;  ///< rows that are not in the list yet
     QTimer m_listing;
     QStringList m_archives, m_problems;
     std::function<void()> m_then;

@@ -20,7 +20,7 @@
 
 namespace {
 
-// As studies, series are told apart by their archive.
+// Two archives can list the same series, so its key begins with that of the study's row.
 QString seriesKey(const StudyTableModel::Place& place) {
     return StudyTableModel::RowKey(*place.study) + place.study->Series[place.series].SerInstUID;
 }
@@ -115,7 +115,7 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& row) { RowToggled(row, true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { RowToggled(row, false); });
     connect(model, &StudyTableModel::TicksChanged, this, [this] { m_hasChosen = false; });
-    // What turns blue is what the next command means, unless several studies have been ticked for it.
+    // A click ticks its row, so that commands mean the highlighted one, unless several are ticked.
     connect(this, &QTreeView::clicked, this, [this](const QModelIndex& row) {
         const bool isPlain = QGuiApplication::keyboardModifiers() == Qt::NoModifier;
         if (isPlain && m_model->TickedCount() <= 1 && IsBesideMarks(row, m_pointer)) Choose(row);
@@ -170,7 +170,8 @@ void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
     KeepSorting(header(), settings);
 }
 
-// As the user has dragged it, else as its caption needs it. A date of which a part is missing is a wrong one.
+// The width that the user has dragged, else what the caption needs. Dates and times always fit, since a part
+// of one would be a wrong one.
 int StudyTable::WidthOf(int column) const {
     constexpr int margins = 24;
     const QString date = FormatSettings().DateToStr(QDate(2000, 12, 28));
@@ -252,7 +253,7 @@ void StudyTable::ReturnToPlace() {
     }
     const QModelIndex focused = m_focused.isEmpty() ? QModelIndex() : m_model->IndexOf(m_focused);
     if (focused.isValid()) setCurrentIndex(focused);
-    // At the very top the view stays there: what is new can then be seen.
+    // A view at the very top stays there, so that new studies can be seen.
     if (m_isAtTop || !focused.isValid()) scrollToTop();
     emit RowFocused(focused);
 }
@@ -304,7 +305,7 @@ std::optional<int> StudyTable::ShiftOf(const Place& place) const {
     return row.isValid() ? std::optional(visualRect(row).top() - place.top) : std::nullopt;
 }
 
-// The same for what stood here until a moment ago.
+// How far the row has moved that was at this height until a moment ago. None when it has gone.
 std::optional<int> StudyTable::ShiftAt(int y) const {
     constexpr int reactionMs = 500;
     if (!m_changed.isValid() || m_changed.hasExpired(reactionMs)) return 0;
@@ -313,7 +314,7 @@ std::optional<int> StudyTable::ShiftAt(int y) const {
     return 0;
 }
 
-// Whoever has scrolled goes on looking at the same rows, whatever comes and goes above them.
+// Scrolls back to the rows that were in view, whatever has come or gone above them.
 void StudyTable::ScrollBackTo(const QList<Place>& places) {
     for (const Place& place : places) {
         const std::optional<int> shift = ShiftOf(place);
@@ -385,13 +386,13 @@ void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     emit Opened(row);
 }
 
-// Clicks on the tick and on the arrow mean these.
+// Whether a click means the row, and neither its tick nor its arrow.
 bool StudyTable::IsBesideMarks(const QModelIndex& row, const QPoint& place) const {
     constexpr int tick = 22;
     return row.isValid() && place.x() > visualRect(row).left() + (row.column() == colModality ? tick : 0);
 }
 
-// One series that a click has ticked is not what a later click on its study means, nor the other way round.
+// A tick from an earlier click does not count: after one on a series, a click on the study means all of it.
 void StudyTable::Choose(const QModelIndex& row) {
     if (!row.isValid() || m_model->IsHeading(row)) return;
     const int state = row.siblingAtColumn(colModality).data(Qt::CheckStateRole).toInt();

@@ -23,19 +23,19 @@ class StudyTable : public QTreeView {
 public:
     explicit StudyTable(StudyTableModel* model, QWidget* parent = nullptr);
 
-    /// The first columns have the colour of the place where the studies come from.
+    /// Gives the first columns the colour of the page.
     void SetPage(BrowserPage page);
     /// Fonts and colours as the settings say.
     void ApplySettings();
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
-    /// After a change of type or language.
+    /// Computes the widths of the columns. Call after a change of type or language.
     void FitColumns();
-    /// What a click, the menu or Enter means: nothing but this row, unless it is ticked already.
+    /// Ticks nothing but this row, unless it is ticked already. A click, the menu and Enter do so.
     void Choose(const QModelIndex& row);
-    /// For changes that nobody at this table asked for: while the pointer is at work on a row, rows stay
-    /// where they are. Runs the change at once, or as soon as the pointer rests; changes keep their order. A
-    /// press within half a second after one still means the row that stood there before.
+    /// Runs a change of the rows that the user has not asked for: at once, or as soon as the pointer is no
+    /// longer at work on a row. Changes keep their order. A press within half a second after one still means
+    /// the row that was there before.
     void WhenPointerRests(std::function<void()> change);
     int PointerRest = 700;  ///< ms without a move; longer than between the clicks of a double click
 
@@ -82,16 +82,16 @@ private:
     QSet<QString> m_openSeries;  ///< series by UID
     QString m_focused;
     bool m_isAtTop = true;
-    QElapsedTimer m_pointerMoved;  ///< or pressed; invalid while it is elsewhere
+    QElapsedTimer m_pointerMoved;  ///< since the last move or press; invalid while the pointer is elsewhere
     QPoint m_pointer;
-    QList<Place> m_before;  ///< the last change of rows, and when that was
+    QList<Place> m_before;  ///< rows in view before the last change
     QElapsedTimer m_changed;
     std::optional<int> m_shift = 0;               ///< of the press under way; none: its row has gone
-    std::deque<std::function<void()>> m_changes;  ///< that wait for it
+    std::deque<std::function<void()>> m_changes;  ///< that wait for the pointer
     QTimer m_rest;
     QMap<int, int> m_dragged;  ///< widths that the user has chosen; the others are computed
     bool m_fitting = false;
-    bool m_hasChosen = false;  ///< the ticks are those of a chosen row
+    bool m_hasChosen = false;  ///< Choose has set the present tick
 };
 
 /// Paints ticks, marks and page colours.

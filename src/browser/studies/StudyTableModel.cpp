@@ -16,7 +16,7 @@ namespace {
 
 constexpr QChar keySeparator = '\\';
 
-// Whether the known entries, of which there are some, stand among the new ones in the same order.
+// Whether there are known entries, and all of them are among the new ones in the same order.
 template <class Entry>
 bool holdsAllOf(const QList<Entry>& entries, const QList<Entry>& known, QString Entry::*uid) {
     qsizetype found = 0;
@@ -142,7 +142,7 @@ void StudyTableModel::Arrange() {
     m_shown.clear();
     m_aside.clear();
 
-    const bool byImages = m_sortColumn == colImages;  // their numbers change without a word
+    const bool byImages = m_sortColumn == colImages;  // their numbers change without notice
     if (byImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {
@@ -160,7 +160,7 @@ void StudyTableModel::Arrange() {
     Renumber(0);
 }
 
-// Of equal rows the UID decides: nothing changes places when the list is arranged anew.
+// The UID decides between equal rows, so that none change places when the list is arranged anew.
 bool StudyTableModel::GoesBefore(const StudyNode& a, const StudyNode& b) const {
     if (m_sortColumn < 0) return a.arrival < b.arrival;
     const auto order = a.key <=> b.key;
@@ -254,7 +254,7 @@ void StudyTableModel::ChangeStudies(const std::function<void(TStudyInfo&)>& chan
     if (!m_shown.empty()) emit dataChanged(index(0, 0), index(Count() - 1, StudyColumnCount - 1));
 }
 
-// As people have ticked it.
+// The study's values with its present tick.
 TStudyInfo StudyTableModel::RowOf(const StudyNode& study) {
     TStudyInfo row = *study.info;
     row.Checked = study.ticked;
@@ -339,7 +339,7 @@ void StudyTableModel::TickAll(bool ticked) {
         if (first < 0) first = node->row;
         last = node->row;
     }
-    // One word for all rows: a view looks at each of them otherwise.
+    // One signal for all rows, which is quicker for a view than one for each.
     if (first >= 0) emit dataChanged(index(first, 0), index(last, StudyColumnCount - 1));
     emit TicksChanged();
 }
@@ -516,7 +516,7 @@ bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
     return level == SeriesLevel && SeriesOf(parent)->children == Unknown;
 }
 
-// The local database answers at once; then nothing but the new rows may come, as the view is laying them out.
+// The local database answers within the signal. Only new rows may come then, as the view is at work.
 void StudyTableModel::fetchMore(const QModelIndex& parent) {
     if (!canFetchMore(parent)) return;
     StudyNode* study = StudyOf(parent);
@@ -660,7 +660,7 @@ int StudyTableModel::FileCount(const TStudyInfo& study) const {
 }
 
 QString StudyTableModel::StudyText(const TStudyInfo& study, int column) const {
-    // The mark of a part needs the room.
+    // In a partial study's row the mark needs the room of "Local".
     if (column == colStatus)
         return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
                                                                            : QString();

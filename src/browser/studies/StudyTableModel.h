@@ -41,7 +41,7 @@ public:
 
     // The list
     void SetStudies(const SharedStudies& studies);     ///< also forgets the hidden ones
-    void AppendStudies(const SharedStudies& studies);  ///< those of an archive that it does not list yet
+    void AppendStudies(const SharedStudies& studies);  ///< but for rows that are listed already
     /// The same search again: ticks and series of the studies that stay are kept.
     void RefreshStudies(const SharedStudies& studies);
     /// Sorts the study in, or gives its row the new values: ticks and series stay.
@@ -68,13 +68,12 @@ public:
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
     void TickStudy(const QString& studyUid, bool ticked);  ///< in all archives
-    void Untick(const TArrStudyInfo& studies);             ///< others may have been ticked meanwhile
-    /// Nothing but the row: a study with all its series, or one series. An image has no tick: then nothing is
-    /// ticked.
+    void Untick(const TArrStudyInfo& studies);             ///< others stay ticked
+    /// Ticks only this row: a study with all its series, or one series. For an image nothing is ticked.
     void TickOnlyRow(const QModelIndex& row);
     void ToggleTick(const QModelIndex& row);
 
-    /// Rows below the studies. The answer to a signal below; without series the study has none.
+    /// Set the rows below a study or a series: the answers to SeriesWanted and ImagesWanted.
     void SetSeries(const QString& studyUid, const QString& server, const QList<TSeriesInfo>& series);
     void SetImages(const QString& studyUid, const QString& server, const QString& seriesUid,
                    const QList<TImageInfo>& images);
@@ -91,7 +90,7 @@ public:
         int series = -1, image = -1;
     };
     Place PlaceOf(const QModelIndex& row) const;
-    /// What tells a row from others: two archives may list the same study.
+    /// Names a row by study and archive, as two archives may list the same study.
     static QString RowKey(const TStudyInfo& study);
     /// A study's UID alone means its first row.
     QModelIndex IndexOf(const QString& key) const;
@@ -149,7 +148,7 @@ private:
     bool IsShown(const TStudyInfo& study) const;
     std::unique_ptr<StudyNode> MakeNode(const SharedStudy& study);
     void MakeSeriesNodes(StudyNode* study);
-    /// Rows that are known stay where the person looks at them; false when some have gone.
+    /// Adds new rows among the known ones, so that these stay in view. False when some of them have gone.
     bool MergeSeries(StudyNode* study, const QList<TSeriesInfo>& series);
     bool MergeImages(const QModelIndex& parent, QList<TImageInfo>& known, const QList<TImageInfo>& images);
     void List(const SharedStudies& studies, bool asTheyWere);

@@ -51,7 +51,7 @@ QStringList filesIn(const QString& folder) {
     return files;
 }
 
-// Where the old program has lost a table, what lies in that folder of the image box counts.
+// The files of a study by its tables. Where a table is lost, those in its folder of the image box count.
 QStringList filesOf(TPACSDatabaseClass& old, const ImageBox& box, const QString& study) {
     QStringList files, series;
     old.getAllSerInstUIDs(study, series, false, false);

@@ -30,7 +30,7 @@ public:
     const QStringList& Failed() const { return m_failed; }
 
 signals:
-    /// Of so many images; `skipped` of them stood in the database before.
+    /// Numbers of images; `skipped` of those done were in the database before.
     void Progress(int done, int skipped, int all);
     void Finished(Migration::Outcome outcome);
 

@@ -77,7 +77,7 @@ bool TPACSDatabaseClass::RegisterImage(const TStudyInfo& Object) {
         }
 }
 
-// From the top down, so that what a list shows is never without the lines below it.
+// Writes the image first and the study last, so that a listed study always has the lines below it.
 void TPACSDatabaseClass::WriteLines(const TStudyInfo& object) const {
     const TSeriesInfo& series = object.Series.first();
     const TImageInfo& image = series.Images.first();
@@ -140,7 +140,7 @@ bool TPACSDatabaseClass::DeleteImage(const QString& StudyInstanceUID, const QStr
     return true;
 }
 
-// Of the whole study without a series.
+// Without a series those of the whole study.
 bool TPACSDatabaseClass::EraseFolders(const QString& study, const QString& series) const {
     bool isGone = true;
     for (const ImageBox* box : {&m_tables, &m_images}) {

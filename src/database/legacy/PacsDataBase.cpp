@@ -108,7 +108,7 @@ TStudyInfo studyOf(const QString& line) {
 TPACSDatabaseClass::TPACSDatabaseClass(const QString& DBPath, const QString& IBPath)
     : m_tables(DBPath), m_images(IBPath) {}
 
-// Other programs have written these names in other letters.
+// Other programs write these names in capitals or small letters.
 QString TPACSDatabaseClass::TableFile(const QString& folder, const char* name) const {
     const QString found = folder.isEmpty() ? QString() : FindEntryIgnoringCase(folder, {name});
     return found.isEmpty() && !folder.isEmpty() ? folder + name : found;

@@ -95,7 +95,7 @@ bool lacksSeries(const TStudyInfo& study) {
                                                  [](const auto& series) { return series.Images.isEmpty(); });
 }
 
-// Without presentation states, which come and go as somebody looks at the images.
+// The number of images without presentation states, which come and go as somebody looks at the images.
 qsizetype imagesOf(TStudyInfo study) {
     study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
     return FilesOf({study}).size();
@@ -355,13 +355,13 @@ void TBurnCDForm::showEvent(QShowEvent* event) {
     InitializeDrives();
 }
 
-// However the window is closed.
+// Called however the window is closed.
 void TBurnCDForm::done(int result) {
     if (m_isWorking) return;
     const QString folder = edProjectDirectory->text();
     GetInfo()->GetAdditionalSettings()->CDProjectPath = folder == usualFolder() ? QString() : folder;
     WatchDiscs(false);
-    // Under another name, so that the next project does not meet the deletion.
+    // The folder gets another name first, so that the next project can use the old one during the deletion.
     const QString temp = GetInfo()->TempDir(),
                   old = temp + QUuid::createUuid().toString(QUuid::WithoutBraces);
     if (QFile::rename(StagingFolder().chopped(1), old))
@@ -400,8 +400,8 @@ void TBurnCDForm::DriveComboChange() {
     m_burner->ChooseDrive(DriveCombo->currentText());
 }
 
-// A disc that was put in is read a moment later, when the drive knows it. Nobody asks the drive while it
-// burns.
+// Reads a disc a second after it was put in, when the drive knows it. Switched off during a burn, since
+// questions would disturb the drive.
 void TBurnCDForm::WatchDiscs(bool isOn) {
     if (isOn == (m_discListener != 0)) return;
     if (!isOn) return disc::DeviceChanges::unadvise(std::exchange(m_discListener, 0));
@@ -527,7 +527,7 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
     btnCancel->setFocus();
     ShowProgress(JobActionMessages[Preparing], 0);
     const int steps = DiscProject::StepCount(order);
-    // Told at each percent, from whatever thread.
+    // Shows each new percent; called by several threads.
     const auto shown = std::make_shared<std::atomic<int>>(0);
     const auto tell = [self = QPointer<TBurnCDForm>(this), steps, shown](int done) {
         const int percent = int(qint64(done) * 100 / steps);
@@ -684,7 +684,7 @@ void TBurnCDForm::TellOfRobot(const RobotClient::Answer& answer) {
     Tell(Messages[answer.result == RobotClient::Result::NoModule ? NoPerrin : RobotFailed], answer.reason);
 }
 
-// Each project has a folder of its own, which the robot reads when it comes to it.
+// Each project has a folder of its own, since the robot reads it later, when its turn comes.
 void TBurnCDForm::HandOver(const QString& address) {
     const QDir share(GetInfo()->GetCDBurnSettings()->CarrowProjectPath);
     quint32 number = quint32(QDateTime::currentMSecsSinceEpoch());
@@ -694,7 +694,7 @@ void TBurnCDForm::HandOver(const QString& address) {
         GetLogger()->LogError("Carrow subdirectory (" + folder + ") could not be created.", exportSource);
         return Tell(folder + ' ' + Messages[CouldNotBeCreated]);
     }
-    // It reads with an account of its own.
+    // The robot reads with an account of its own, so the folder gets the share's permissions back.
     const QFile::Permissions permissions = QFile::permissions(folder);
     CreateProject(Target::Robot, folder, [this, address, folder, permissions] {
         QFile::setPermissions(folder, permissions);
@@ -721,7 +721,7 @@ void TBurnCDForm::UnlockControls() {
     if (!std::exchange(m_isWorking, false)) return;
     EnableControls();
     btnStartBurn->setEnabled(m_medium.isWritable);
-    DriveCombo->setEnabled(DriveCombo->count() > 0);  // they may have been found meanwhile
+    DriveCombo->setEnabled(DriveCombo->count() > 0);  // drives may have been found meanwhile
 }
 
 void TBurnCDForm::ShowProgress(const QString& text, int percent) {

@@ -29,11 +29,11 @@ public:
     explicit TBurnCDForm(QWidget* AOwner = nullptr);
     ~TBurnCDForm() override;
 
-    /// Local studies, ticked as a whole or in part. Before the window is shown.
+    /// Chooses the studies: local ones, ticked as a whole or in part. Call before the window is shown.
     void NewBurnProject(const TArrStudyInfo& Studies);
-    /// A project, a burn or a hand-over runs, and must not be interrupted.
+    /// Whether a project is being made, burnt or handed over, which must not be interrupted.
     bool IsWorking() const { return m_isWorking; }
-    /// Other studies are wanted on a disc while it works on these.
+    /// Tells the user that other studies have to wait until this disc is finished.
     void TellToWait();
 
     void UpdateLanguage() override;
@@ -60,7 +60,7 @@ private:
     void DriveComboChange();
     void UpdateMediumDisplay(const DiscMedium& medium);
     void WatchDiscs(bool isOn);
-    int ProjectSize() const;  ///< in MB, as it is chosen now
+    int ProjectSize() const;  ///< in MB, with the options chosen now
     void UpdateSizes();
 
     // The project
@@ -71,9 +71,9 @@ private:
     bool SetUpRobot();
     void HandOver(const QString& address);
     void TellOfRobot(const RobotClient::Answer& answer);
-    /// Builds the project, then goes on when it is complete.
+    /// Builds the project and calls `then` when it is complete.
     void CreateProject(Target target, const QString& root, const Then& then);
-    /// isLeaving: it goes onto a disc at once, perhaps without what could not be read.
+    /// `isLeaving`: it goes onto a disc at once, and the user may agree to leave out unreadable images.
     void ProjectEnded(const DiscOutcome& outcome, bool isLeaving, const Then& then);
     bool ConfirmPatientData();
     bool ConfirmExtension(const QString& root, bool* isExtended);
@@ -83,7 +83,7 @@ private:
 
     void LockControls();
     void UnlockControls();
-    void ShowProgress(const QString& text, int percent);  ///< without a text nothing goes on
+    void ShowProgress(const QString& text, int percent);  ///< an empty text: nothing is being done
     void ShowPercent(int percent);
     void Tell(const QString& text, const QString& details = {});
     void AskToClose();
@@ -93,8 +93,8 @@ private:
     DiscStudyModel* m_studies;
     DiscBurner* m_burner;
     std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
-    QList<qsizetype> m_chosenImages;      ///< of each study, when it was chosen
-    QList<std::shared_ptr<void>> m_uses;  ///< the studies of the project under way
+    QList<qsizetype> m_chosenImages;      ///< their number in each study when it was chosen
+    QList<std::shared_ptr<void>> m_uses;  ///< keep others from changing the project's studies
     DiscMedium m_medium;
     int m_discListener = 0;
     int m_viewerSize = 0;  ///< MB

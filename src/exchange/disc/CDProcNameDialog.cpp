@@ -28,7 +28,7 @@ QString TCDProcNameDialog::Name() const {
     return m_name->text().trimmed();
 }
 
-// What no file system takes becomes "_" as it is typed.
+// Characters that file systems refuse become "_" as they are typed.
 void TCDProcNameDialog::Edit1Change() {
     static const QRegularExpression refused(R"(["*/:<>?\\|])");
     const int cursor = m_name->cursorPosition();

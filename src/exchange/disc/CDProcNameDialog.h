@@ -10,7 +10,7 @@ class TCDProcNameDialog : public TNyCustomForm {
 public:
     explicit TCDProcNameDialog(QWidget* AOwner = nullptr);
 
-    /// Plain enough to be one folder below another.
+    /// The name that was accepted. It is valid for a single folder.
     QString Name() const;
 
 private:

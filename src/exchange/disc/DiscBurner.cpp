@@ -20,14 +20,14 @@ void logLine(std::uint32_t level, const char* text) {
     log(QString::fromUtf8(text), level < std::size(levels) ? levels[level] : LOG_DEBUG);
 }
 
-/// Two discs of one day differ.
+/// Holds the time, so that two discs of one day have different names.
 QString volumeName() {
     return "DCM_" + QDateTime::currentDateTime().toString("yyMMddHHmmss");
 }
 
 }  // namespace
 
-/// The library with its handles. Each operation loads it when it is first needed.
+/// The library with its handles. Find() loads it and comes first.
 class DiscBurner::Drives {
 public:
     ~Drives() {
@@ -92,7 +92,7 @@ public:
         return medium;
     }
 
-    /// tell: percent and stage; false stops the burn. Throws Error.
+    /// `tell` gets percent and stage; false stops the burn. Throws Error.
     void Burn(const QString& folder, bool isChecked, const std::function<bool(int, int)>& tell) {
         constexpr std::uint32_t iso9660 = 1;
         if (!m_recorder) throw Error("No valid recorder");

@@ -22,32 +22,32 @@ class DiscBurner : public QObject {
     Q_OBJECT
 public:
     explicit DiscBurner(QObject* parent = nullptr);
-    /// A burn that is still running is stopped, and waited for.
+    /// Aborts a burn that is still running, and waits for its end.
     ~DiscBurner() override;
 
     void FindDrives();
-    /// For all that follows; its disc is read.
+    /// Chooses the drive for all later calls, and reads its disc.
     void ChooseDrive(const QString& drive);
     void ReadMedium();
 
     /// Writes the folder's content onto the disc in the chosen drive.
     void Burn(const QString& folder, bool isChecked);
-    /// The disc is spoilt.
+    /// Stops the burn. The disc cannot be used afterwards.
     void Abort() { *m_isAborted = true; }
 
 signals:
-    /// `problem`: no drive can be used, for a reason that the user should know of.
+    /// `problem`: the search itself has failed, which the user should know.
     void DrivesFound(const QStringList& drives, bool problem);
     void MediumRead(const DiscMedium& medium);
-    /// As the library counts: stage 6 finishes the disc, 8 checks it.
+    /// `stage` is the library's number: in 6 it finishes the disc, in 8 it checks it.
     void Progress(int percent, int stage);
-    /// reason: empty for a disc that is complete, or was aborted.
+    /// `reason` is empty when the disc is complete or the burn was aborted.
     void Burnt(bool isAborted, const QString& reason);
 
 private:
     class Drives;
 
-    std::shared_ptr<Drives> m_drives;  ///< used by the one thread only
+    std::shared_ptr<Drives> m_drives;  ///< used only in m_thread
     std::shared_ptr<std::atomic<bool>> m_isAborted = std::make_shared<std::atomic<bool>>(false);
     QThreadPool m_thread;
 };

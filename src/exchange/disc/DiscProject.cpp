@@ -45,13 +45,13 @@ int framesOf(const TImageInfo& image) {
     return qMax(1, image.NumberOfFrames.toInt());
 }
 
-/// Of a page that shows the object; empty for a picture.
+/// The ending of the page that shows an object instead of a picture; empty for pictures.
 QString documentEnding(const QString& sopClassUid) {
     if (sopClassUid == pdfDocument) return ".PDF";
     return kindOfObject(sopClassUid) == ObjectKind::Report ? ".HTM" : QString();
 }
 
-/// What is stored is its owner's alone, what lies on a disc is for whoever gets the disc.
+/// Lets everybody read the files. Stored ones are their owner's alone, but a disc is for whoever gets it.
 void openToAll(const QString& folder) {
     QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
     while (entries.hasNext()) {
@@ -76,7 +76,7 @@ int lastStudyOf(const QString& root) {
     return last;
 }
 
-/// The viewer's own ones as they stand in the study's folder, and those of other makers.
+/// The presentation states of a study: the viewer's own from the study's folder, and those of other makers.
 QStringList statesOf(const TStudyInfo& study) {
     QStringList files = Archive::Instance().Box().presentationStates(study.StudyInstanceUID);
     const bool hasOwn = !files.isEmpty();
@@ -119,7 +119,7 @@ struct DiscProject::Picture {
     FrameKey frame;    ///< without a file for a document
     QString name;      ///< in the series' folder, without ending
     QSize size{};      ///< empty: there is no picture
-    QString ending{};  ///< of the document that is read instead
+    QString ending{};  ///< ".PDF" or ".HTM" for a document
 };
 
 DiscProject::DiscProject(const DiscOrder& order, Progress progress, const std::atomic<bool>& isCancelled)
@@ -189,8 +189,8 @@ DiscOutcome DiscProject::Create() {
     return m_outcome;
 }
 
-// Twice the same study makes a directory that names its objects twice. What has changed since would stand
-// beside its older form.
+// Whether the extended project has this study already, which is then left out. Added again, the DICOMDIR
+// would name its objects twice, or a changed study would stand beside its older form.
 bool DiscProject::IsThere(const TStudyInfo& study) {
     const auto former = std::find_if(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
         return other.StudyInstanceUID == study.StudyInstanceUID;
@@ -325,7 +325,7 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
     }
     drawing.waitForFinished();
     if (!m_pages) return;
-    for (Picture& picture : pictures)  // one that cannot be read has no link
+    for (Picture& picture : pictures)  // a document that could not be written gets no link
         if (picture.frame.file.isEmpty() &&
             !QFileInfo::exists(m_work + pages + picture.name + picture.ending))
             picture.size = {};
@@ -367,7 +367,7 @@ void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder
     }
 }
 
-// What is missing or cut off is no copy of the patient's images: it is left out and named.
+// A file that is missing or cut off is left out, and the user is told.
 bool DiscProject::IsWhole(const QString& file) {
     const QString reason = MissingPart(file);
     if (reason.isEmpty()) return true;
@@ -376,7 +376,7 @@ bool DiscProject::IsWhole(const QString& file) {
     return false;
 }
 
-// The directory's record is made from what lies on the disc.
+// The DICOMDIR's record is made from the object as it is on the disc.
 void DiscProject::AddObject(const QString& source, const QString& path, const QString& modality) {
     const QString target = m_work + path;
     m_written << path;
@@ -389,7 +389,7 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         header.ReadDCMHeader(target);
     } else if (!copyFile(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
         QFile::remove(target);
-        NeedRoom(QFileInfo(source).size());  // else this object alone is left out
+        NeedRoom(QFileInfo(source).size());  // with enough room only this object is left out
         return;
     }
     List(header, path, modality);

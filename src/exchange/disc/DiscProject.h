@@ -22,21 +22,21 @@ struct DiscOrder {
     bool withPages = false;   ///< pages and pictures for a web browser
     bool withViewer = false;
     bool withAutorun = false;
-    bool toLittleEndian = false;  ///< objects in the form that every program reads
+    bool toLittleEndian = false;  ///< objects uncompressed, as every program reads them
     QString institution;
-    qint64 size = 0;  ///< what it needs, estimated
+    qint64 size = 0;  ///< bytes that it needs, estimated
 };
 
-/// How it went. The values are those that the dialog's callers know.
+/// How the making of a project ended.
 struct DiscOutcome {
     enum Result { Complete = 0, Cancelled = 1, FolderFailed = 2, NotEmptied = 3, Faulty = 5 };
     Result result = Complete;
     QString reason{};            ///< of FolderFailed
     bool hasDirectory = true;    ///< a DICOMDIR could be written
-    QStringList notListed{};     ///< objects on the disc that its DICOMDIR lacks
-    QStringList notCopied{};     ///< also objects whose files are missing or cut off
-    QStringList alreadyThere{};  ///< studies that the extended project has; they were left out
-    QStringList changedSince{};  ///< the same, but what the project has is older
+    QStringList notListed{};     ///< objects on the disc that are not in its DICOMDIR
+    QStringList notCopied{};     ///< objects that are not on the disc, also because their files are damaged
+    QStringList alreadyThere{};  ///< studies left out, since the extended project has them
+    QStringList changedSince{};  ///< studies left out, of which the project has an older form
     bool isUnchanged = false;    ///< nothing was left to be put into the project
     QStringList content{};       ///< a report for people, by study
 };
@@ -48,11 +48,11 @@ struct DiscOutcome {
 ///     REPORTS/S00001/SER00001/I00001.HTM    structured reports as pages
 ///     IHE_PDI/...                           pages and pictures, by the same numbers
 ///
-/// Nothing stands at the project's place, and nothing changes in a project that is extended, until everything
-/// new is complete (ProjectFolder).
+/// The project's place stays empty, and a project that is extended stays unchanged, until everything new is
+/// complete (ProjectFolder).
 class DiscProject {
 public:
-    /// done: of StepCount. Called by several threads.
+    /// `done` counts up to StepCount. Called by several threads.
     using Progress = std::function<void(int done)>;
 
     DiscProject(const DiscOrder& order, Progress progress, const std::atomic<bool>& isCancelled);
@@ -68,7 +68,7 @@ private:
     class Cancelled {};
 
     void PrepareFolders();
-    void NeedRoom(qint64 size) const;  ///< throws Error when the computer's own disc is full
+    void NeedRoom(qint64 size) const;  ///< throws Error when there is less room for the project's files
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
     bool IsThere(const TStudyInfo& study);
     void AddPresentationStates(const TStudyInfo& study, const QString& folder);
@@ -90,7 +90,7 @@ private:
     const std::atomic<bool>& m_isCancelled;
     ProjectFolder m_folder;
     QString m_work;          ///< where this run writes
-    TArrStudyInfo m_former;  ///< of the project that is extended
+    TArrStudyInfo m_former;  ///< studies of the project that is extended
     std::unique_ptr<TdcmDirObj> m_directory;
     std::unique_ptr<THtmlPageClass> m_pages;
     QStringList m_written;  ///< objects, below the root

@@ -16,7 +16,7 @@ public:
     void SetStudies(const TArrStudyInfo& studies);
     const TArrStudyInfo& Studies() const { return m_studies; }
     qint64 TotalSize() const;  ///< in bytes, of what is counted so far
-    /// One patient ID stands for people of different names.
+    /// Whether one patient ID is used for people of different names.
     bool PatientDataIsInconsistent() const;
     void SetHeaders(const QStringList& headers);
 
@@ -36,7 +36,7 @@ private:
     static Files CountFiles(const QStringList& folders);
 
     TArrStudyInfo m_studies;
-    QList<Files> m_files;  ///< of each study; shorter while they are counted
+    QList<Files> m_files;  ///< of each study; empty while they are counted
     QStringList m_headers;
-    int m_list = 0;  ///< a count that belongs to an older list is dropped
+    int m_list = 0;  ///< number of the present list: counts for an older one are dropped
 };

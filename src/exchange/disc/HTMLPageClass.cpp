@@ -15,7 +15,7 @@ namespace {
 
 const QString indexFile = "INDEX.HTM", objectsFile = "IHE_PDI/OBJECTS.HTM";
 const QString banner = "BANNER.JPG";
-// Between two such lines stand the entries of an index, whatever the language of their texts is.
+// These two lines stand around the entries of an index. They are found again in any language.
 const QString entriesBegin = "<tr><td><b>%1</b></td></tr></tbody></table>",
               entriesEnd = entriesBegin + "<br />";
 const QStringList tableHead = {R"(<table style="text-align: left; width: 100%; max-width: 987px;")",
@@ -26,7 +26,7 @@ QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
 }
 
-// The words between <a> and </a> lead there.
+// Makes the words between <a> and </a> a link to `target`.
 QString linked(QString text, const QString& target) {
     return text.replace("<a>", QString(R"(<a href="%1">)").arg(target));
 }
@@ -70,7 +70,7 @@ QStringList readPage(const QString& fileName) {
     return DecodeFileText(file.readAll()).remove('\r').split('\n', Qt::SkipEmptyParts);
 }
 
-// UTF-16 with its mark, which counts more than the head's own words.
+// Writes UTF-16 with a byte order mark. Browsers follow the mark, not the encoding named in the page.
 void writePage(const QString& fileName, const QStringList& lines) {
     QDir().mkpath(QFileInfo(fileName).path());
     QStringEncoder encoder(QStringConverter::Utf16LE, QStringConverter::Flag::WriteBom);
@@ -227,7 +227,7 @@ QStringList THtmlPageClass::IndexHead() const {
     const auto paragraph = [&head](const QString& words, const QString& target) {
         head << "<p>" + linked(words, target) + "</p>";
     };
-    // Browsers would only save a copy of it, which does not run.
+    // The viewer gets no link: a browser would only save a copy of the program, which does not run.
     if (m_disc.hasViewer)
         head << "<p>" +
                     text("DiscViewer",

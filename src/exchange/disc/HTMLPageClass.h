@@ -10,10 +10,10 @@
 /// written at the end. Links are spelled exactly as the files are; whatever comes out of DICOM data is
 /// escaped.
 ///
-/// Called from the outside in: a patient, his studies, the series of each, their objects.
+/// Call in this order: a patient, his first study, its first series, its objects; then the next series.
 class THtmlPageClass {
 public:
-    /// What every page says of the disc.
+    /// What the pages say about the disc.
     struct Disc {
         QSize banner{1024, 141};
         QString institution{};  ///< text or HTML, as the user typed it
@@ -26,18 +26,18 @@ public:
     /// root: the folder of a project that is extended, whose entries stay in front; empty for a new one.
     explicit THtmlPageClass(const Disc& disc, const QString& root = {});
 
-    /// isKnown: the project that is extended has counted him.
+    /// `isKnown`: the project that is extended has counted this patient already.
     void AddPatient2Index(const QString& name, const QString& birthDate, bool isKnown = false);
-    /// date: as people read it, or empty. study: the folder's name, as "S00001".
+    /// `date`: as people read it, or empty. `study`: the folder's name, as "S00001".
     void AddStudy2Index(const QString& date, const QString& modalities, const QString& study);
-    /// series: as "SER00001". preview: a picture in its folder; empty when it has none.
+    /// `series`: as "SER00001". `preview`: a picture in its folder; empty when it has none.
     void AddSeries2Study(const QString& series, const QString& preview, QSize size);
     void AddModalityToStudy(const QString& modality);
-    /// file: a picture or report page in the series' folder, named like its object.
+    /// `file`: a picture or report page in the series' folder, named like its object.
     void AddImage2Series(const QString& file, QSize size, bool isReport);
-    /// For the list of objects, with or without a picture. path: below the disc's root.
+    /// Adds an object, with or without a picture, to the list of all objects. `path`: below the disc's root.
     void AddObject(const QString& path);
-    /// The same for what is no object of a series, and not counted.
+    /// The same for presentation states, which the summary does not count.
     void AddNonImageObjectToRefObj(const QString& path);
 
     /// Writes all pages below this folder. Throws Error.
@@ -55,14 +55,14 @@ private:
 
     Disc m_disc;
     QStringList m_index;                 ///< the entries between head and end
-    QStringList m_objects;               ///< without its two last lines
+    QStringList m_objects;               ///< without its last two lines
     QMap<QString, QStringList> m_pages;  ///< of studies and series, by their place below the root
     std::array<int, 4> m_counts{};
 
     QString m_patientName, m_birthDate;  ///< escaped
     QString m_study, m_studyText, m_studyDate;
     QStringList m_modalities;
-    qsizetype m_studyLine = -1;  ///< in the index: it names the modalities, which are known at the end
+    qsizetype m_studyLine = -1;  ///< of the index; written at the study's end, with its modalities
     QString m_series;
     int m_object = 0;  ///< number on the series' page
 };

@@ -11,7 +11,8 @@
 
 namespace {
 
-// In the project while it is extended. It is complete, so whoever finds it goes on moving.
+// The folder in an extended project from which the new files are moved to their places. It is complete, so
+// the next run can finish an interrupted move.
 const QString arrived = ".arrived/";
 
 [[noreturn]] void fail(const QString& path) {
@@ -22,7 +23,7 @@ void move(const QString& from, const QString& to) {
     if (std::rename(QFile::encodeName(from), QFile::encodeName(to)) != 0) fail(to);
 }
 
-// The folder's own files go last, as they speak of the rest.
+// Files are moved after the folders that they refer to, the DICOMDIR last.
 void moveInto(const QString& from, const QString& to) {
     for (const QString& folder : QDir(from).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
         if (QFileInfo::exists(to + folder))

@@ -10,7 +10,7 @@ class ProjectFolder {
 public:
     /// What lies at the place of a project.
     enum class Place {
-        Free,     ///< nothing that anybody sees
+        Free,     ///< nothing, or hidden files alone
         Project,  ///< a complete project, which can be extended
         Other     ///< something else: nothing may be put there
     };
@@ -19,8 +19,8 @@ public:
     /// root: the project's place, with "/" at its end.
     explicit ProjectFolder(const QString& root) : m_root(root) {}
 
-    /// Clears away what killed runs have left, and completes the extension that one had begun to move. Throws
-    /// Error when nothing can be written.
+    /// Deletes what killed runs have left, and completes an extension that one of them had begun to move into
+    /// the project. Throws Error when nothing can be written.
     void Begin();
     /// Where to write; ends with "/".
     const QString& Work() const { return m_work.path(); }

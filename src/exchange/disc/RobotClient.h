@@ -13,6 +13,6 @@ public:
     };
 
     static Answer CheckConnection(const QString& address);
-    /// The robot finds the folder under the same path.
+    /// The robot has to see the folder under the same path.
     static Answer Burn(const QString& address, const QString& projectFolder);
 };

@@ -8,14 +8,14 @@ class QLineEdit;
 class QPushButton;
 class QTableView;
 
-/// The address book: add, change, delete, and choose whom a mail goes to. Accepted: take FAddress.
+/// The address book: add, change, delete, and choose whom a mail goes to. FAddress is the choice.
 class TAddrManagerForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TAddrManagerForm(QWidget* AOwner = nullptr);
 
     QString FAddress;  ///< the chosen one, as FormatAddress writes it
-    /// Every entry in this form, in their order.
+    /// All entries as FormatAddress writes them, in the order of the list.
     QStringList GetEMailAddresses() const;
 
     void UpdateLanguage() override;

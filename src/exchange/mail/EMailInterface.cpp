@@ -575,7 +575,7 @@ void TEMailInterface::AskForDeletion(const QStringList& others) {
                                             .buttons = QMessageBox::Yes | QMessageBox::No,
                                             .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
     if (!deletes) return accept();
-    // What the mail brought lies in a folder that goes with the next one: then the mail was the only copy.
+    // Received files are deleted with the next mail. So the studies are copied before their mail is deleted.
     SetBusy(true);
     ShowStatus(TNyLocalize::Localize("MailKeeping", "The studies are copied into the database..."));
     m_host->KeepReceivedStudies([self = QPointer<TEMailInterface>(this)](bool kept) {

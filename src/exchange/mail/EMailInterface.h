@@ -31,7 +31,7 @@ public:
     explicit TEMailInterface(QWidget* AOwner = nullptr);
     ~TEMailInterface() override;
 
-    /// Who lists received files; without one mails are shown, and none is fetched.
+    /// Sets who lists received studies. Without a host the window lists the mails, but fetches none.
     void SetHost(IReceivedFiles* host) { m_host = host; }
 
     void UpdateLanguage() override;
@@ -59,7 +59,7 @@ private:
     void SetupExecute();
     void ImportButtonClick();
     void Imported(const ReceivedArchives& result);
-    void AskForDeletion(const QStringList& others);  ///< that came beside the studies
+    void AskForDeletion(const QStringList& others);  ///< `others`: attachments that are no studies
     void DeleteRetrieved(bool areKept);
     QString AskZipPassword(bool again);
 
@@ -88,8 +88,8 @@ private:
     QPushButton* m_showStudies;
     QStringList Messages;
 
-    QList<MailboxEntry> m_retrieving;  ///< those under way or shown
-    QString m_folder;                  ///< where their files come
+    QList<MailboxEntry> m_retrieving;  ///< being fetched, or fetched last
+    QString m_folder;                  ///< for their files
     QList<ReceivedMail> m_received;
     bool m_isBusy = false;
     bool m_wasChecked = false;

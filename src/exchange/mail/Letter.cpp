@@ -12,7 +12,8 @@ namespace {
 class PageReader {
 public:
     Letter Read(const QString& page) {
-        // What nobody sees; a tag, where all headings are "h"; a named character; blanks; text, as "CRP <5".
+        // In this order: comments, titles and scripts, which nobody sees; tags, with "h" for all headings;
+        // named characters; blanks; text, as "CRP <5".
         static const QRegularExpression pieces(
             "<!--.*?(?:-->|\\z)|<title\\b[^<]*+|<(style|script|xml)\\b[^>]*+(?<!/)>.*?(?:</\\1\\s*+>?|\\z)"
             "|<(/?)(h(?=[1-6]\\b)|[a-z!?][^\\s/>]*+)"
@@ -98,7 +99,7 @@ private:
             return;
         }
         m_lead += " | ";
-        m_lines = m_hasRow ? 0 : 1;  // whatever lines the cell before has ended
+        m_lines = m_hasRow ? 0 : 1;  // lines that ended in the cell before do not count
         m_hasLine = m_isParagraph = false;
     }
 
@@ -118,7 +119,7 @@ private:
         if (isTyped && text == "\n") {
             EndLine();
         } else if (!isTyped && isAtStart && unseen.match(text).hasMatch()) {
-            m_hasLine |= text.contains(QChar::Nbsp);  // an empty line, when it is all
+            m_hasLine |= text.contains(QChar::Nbsp);  // alone in its line it makes an empty one
         } else if (isTyped || !text.trimmed().isEmpty()) {
             if (isAtStart) Begin();
             Append(text, m_look);
@@ -154,11 +155,11 @@ private:
     QHash<QString, QString> m_characters;
     QHash<QString, int> m_open;                // how often each tag is open
     QList<int> m_lists{0};                     // the next number of each open list, or 0
-    int m_lines = 1;                           // that have ended since the last text
-    bool m_isParagraph = false;                // whether the first of them ended one
+    int m_lines = 1;                           // lines that have ended since the last text
+    bool m_isParagraph = false;                // whether the first of these lines ended a paragraph
     QString m_lead;                            // marks and empty cells in front of the next text
-    int m_cells = 0;                           // begun in this row
-    bool m_hasLine = false, m_hasRow = false;  // whether there is text in it
+    int m_cells = 0;                           // cells begun in this row
+    bool m_hasLine = false, m_hasRow = false;  // whether the line or the row has text
 };
 
 }  // namespace

@@ -63,7 +63,7 @@ QList<Word> wordsOf(const QString& text) {
 
 QList<MailAddress> ReadMailAddresses(const QString& text) {
     QList<MailAddress> addresses;
-    QStringList name;  // words that belong to the brackets behind them
+    QStringList name;  // words that are a name when brackets follow
     const auto flush = [&] {
         for (const QString& word : std::as_const(name)) addresses.append({{}, word});
         name.clear();

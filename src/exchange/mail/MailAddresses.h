@@ -10,9 +10,9 @@ struct MailAddress {
     bool operator==(const MailAddress&) const = default;
 };
 
-/// Whom the text of a recipients' field names: `"Berg, Thomas" <t.berg@harbour.example>;
-/// board@lakeside.example`. Entries stand between commas, semicolons or blanks; several addresses in one pair
-/// of brackets share a name. What is no address comes back as one, so that IsValidEmailAddress refuses it.
+/// Reads a recipients' field: `"Berg, Thomas" <t.berg@harbour.example>; board@lakeside.example`. Entries
+/// stand between commas, semicolons or blanks; several addresses in one pair of brackets share a name. A word
+/// that is no address is returned as one, so that IsValidEmailAddress refuses it.
 QList<MailAddress> ReadMailAddresses(const QString& text);
 
 /// Letters, digits and signs before the "@", or a quoted text; at least two labels behind it.

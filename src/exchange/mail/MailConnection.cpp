@@ -80,7 +80,7 @@ MailResult MailConnection::Perform() {
     m_problem[0] = '\0';
     m_refusal.clear();
     CURLcode code = curl_easy_perform(m_curl);
-    // Nothing has been said yet when the two do not agree on a cipher.
+    // When both sides find no common cipher, nothing has been sent yet: the second try is unencrypted.
     if (code == CURLE_SSL_CONNECT_ERROR && m_mayGoUnencrypted && m_mayConnect) {
         Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
         code = curl_easy_perform(m_curl);
@@ -88,7 +88,7 @@ MailResult MailConnection::Perform() {
     return ResultOf(code);
 }
 
-// Only the command itself is looked at: what follows it may be a password.
+// Of a sent line only the command counts, and a recipient: the rest may be a password.
 int MailConnection::Debug(CURL*, curl_infotype type, char* data, size_t size, void* self) {
     if (type == CURLINFO_HEADER_OUT)
         static_cast<MailConnection*>(self)->NoteCommand(QByteArray::fromRawData(data, qsizetype(size)));
@@ -118,7 +118,7 @@ size_t MailConnection::TakeLine(char* data, size_t size, size_t count, void* sel
 int MailConnection::ShowProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
     const MailConnection& connection = *static_cast<MailConnection*>(self);
     if (!connection.m_progress || connection.m_progress(received + sent)) return 0;
-    // Or curl takes leave, and waits for the answer to that.
+    // Otherwise curl would say goodbye to the server and wait for the answer.
     for (const curl_socket_t open : connection.m_sockets) shutdown(open, SHUT_RDWR);
     return 1;
 }
@@ -127,7 +127,7 @@ curl_socket_t MailConnection::OpenSocket(void* self, curlsocktype, curl_sockaddr
     if (!static_cast<MailConnection*>(self)->m_mayConnect) return CURL_SOCKET_BAD;
     const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     static_cast<MailConnection*>(self)->m_sockets << opened;
-    // A dead line is noticed all the same, however long a server may think.
+    // Notices a dead line within a minute, although a server may take longer to answer.
     const auto set = [opened](int level, int option, int value) {
         setsockopt(opened, level, option, &value, sizeof value);
     };
@@ -150,7 +150,7 @@ MailResult MailConnection::ResultOf(CURLcode code) const {
     };
     const auto refusal = [&] {
         if (m_refusal.isEmpty()) return because(MailResult::Interrupted);
-        const bool isTooMuch = m_refusal.startsWith("552");  // for a mailbox, or for the server
+        const bool isTooMuch = m_refusal.startsWith("552");  // too large for the mailbox, or for the server
         if (m_stage != Stage::Recipient)
             return because(isTooMuch                  ? MailResult::TooLarge
                            : m_stage == Stage::Sender ? MailResult::Sender

@@ -8,8 +8,8 @@
 #include "exchange/mail/MailServer.h"
 
 /// The connection that SMTP and POP3 clients talk over: login, encryption, progress, and what a failure
-/// means. One thread; blocks it. Nothing of the conversation is kept but what the server refuses with, so no
-/// password is.
+/// means. One thread; blocks it. Of the conversation it keeps only the server's refusal and the recipient,
+/// never a password.
 class MailConnection {
 public:
     /// `scheme` is "smtp" or "pop3".
@@ -23,7 +23,7 @@ public:
         curl_easy_setopt(m_curl, option, value);
     }
     MailResult Perform();
-    /// A session that breaks off is not taken up again unseen.
+    /// Call after the login: a broken connection is then a failure, and not silently replaced by a new one.
     void StayInSession() { m_mayConnect = false; }
 
 private:

@@ -73,7 +73,7 @@ MailContent::MailContent(const TMailSettings& settings, std::shared_ptr<Pseudony
       m_files(folder + "Files/"),
       m_goOn(std::move(goOn)) {}
 
-// Objects are named as their files; files of a disc may have the same name in several folders.
+// Objects are named after their files. Folders of a disc may have files of the same name: these get numbers.
 QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) const {
     QList<Object> objects;
     QSet<QString> sources, names;
@@ -91,7 +91,7 @@ QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) 
     };
     for (const TStudyInfo& study : studies)
         for (const TSeriesInfo& series : study.Series) {
-            // Nobody looks at these by themselves.
+            // A presentation state alone is no picture.
             if (!IsDicom() && series.SerModality == "PR") continue;
             const QString title =
                 ShownName(study.PatientName) + ", " + study.StudyDate + ", " + series.SerDesc;

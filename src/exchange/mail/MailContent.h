@@ -22,8 +22,8 @@ public:
     QStringList Prepare(const TArrStudyInfo& studies);
     int Count() const { return m_count; }  ///< files made
 
-    /// What each mail has attached: the archive or its parts, or all files in one mail. Empty when stopped.
-    /// Throws Error.
+    /// Packs the files and returns the attachments of each mail: the archive or a part of it, or all files in
+    /// one mail. Empty when stopped. Throws Error.
     QList<QStringList> Pack();
 
 private:

@@ -10,7 +10,7 @@ QString dateText(const QDateTime& date) {
     return date.isValid() ? format.DateToStr(date.date()) + ' ' + format.TimeToStr(date.time()) : QString();
 }
 
-// The name alone, as far as there is one.
+// The sender's name, or the address when there is none.
 QString senderOf(const MailHead& head) {
     const MailAddress from = ReadMailAddresses(head.from).value(0);
     return from.name.isEmpty() ? from.address : from.name;

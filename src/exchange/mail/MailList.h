@@ -17,8 +17,8 @@ public:
     void Append(const QList<MailboxEntry>& entries);
     void Remove(const QStringList& keys);
 
-    /// All mails that carry an archive together with this one, in the order of its parts, each part once;
-    /// fewer than that when some are missing. A mail of its own comes back alone.
+    /// The rows of all mails that carry an archive together with this one, in the order of its parts, each
+    /// part once; fewer when parts are missing. For any other mail its own row.
     QList<int> PartsOf(int row) const;
 
     int rowCount(const QModelIndex& parent = {}) const override {

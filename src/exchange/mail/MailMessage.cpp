@@ -130,7 +130,7 @@ public:
             for (int i = 0; i < g_mime_multipart_get_count(parts); ++i) {
                 const qsizetype before = m_texts.size();
                 Read(g_mime_multipart_get_part(parts, i), depth + 1);
-                // Of several forms of a text the last one is the richest.
+                // Of several forms of a text the last one is the richest: it replaces the others.
                 if (offersChoice && m_texts.size() > before) m_texts.remove(first, before - first);
             }
         } else if (GMIME_IS_MESSAGE_PART(object)) {
@@ -141,7 +141,7 @@ public:
         }
     }
 
-    // Below each other: a covering letter, what it forwards, the note of a mailing list.
+    // Puts the texts below each other: a letter, the mail that it forwards, the note of a mailing list.
     void PutTextsTogether() {
         for (const Letter& letter : std::as_const(m_texts)) {
             if (!m_mail.letter.isEmpty()) m_mail.letter.append({"\n", {}, {}});
@@ -153,7 +153,7 @@ private:
     void ReadLeaf(GMimePart* part) {
         GMimeContentType* type = g_mime_object_get_content_type(GMIME_OBJECT(part));
         const QByteArray kind = QByteArray(g_mime_content_type_get_media_type(type)).toLower();
-        // The data of an appointment is text only where no letter tells of it.
+        // The data of an appointment is shown only in a mail without any other text.
         const bool isTold = !m_texts.isEmpty() && g_mime_content_type_is_type(type, "text", "calendar");
         if (kind == "text" && GMIME_IS_TEXT_PART(part) && !isTold && !g_mime_part_is_attachment(part))
             TakeText(GMIME_TEXT_PART(part));
@@ -163,7 +163,8 @@ private:
             TakeOther(part, kind == "image" ? g_mime_part_get_content_id(part) : nullptr);
     }
 
-    // Many programs give an id to every picture, also to those that no text shows.
+    // Keeps pictures for the text, and names all that is not saved. Many programs give an id to every
+    // picture.
     void TakeOther(GMimePart* part, const char* id) {
         if (id) m_mail.inside.insert(QString::fromUtf8(id), PictureOf(part));
         if (const char* name = g_mime_part_get_filename(part);
@@ -181,7 +182,8 @@ private:
         if (!letter.isEmpty() && !text.trimmed().isEmpty()) m_texts.append(letter);
     }
 
-    // No larger than a sheet on the screen. A small file can be a picture of any size.
+    // Reads a picture, scaled down to a sheet on the screen. A small file can hold a picture of any size, so
+    // the pixels of all pictures are limited.
     QImage PictureOf(GMimePart* part) {
         constexpr QSize sheet(880, 1200);
         constexpr qint64 mostPixels = 500'000'000, fewest = 5'000'000;
@@ -215,7 +217,7 @@ private:
         return {reinterpret_cast<const char*>(bytes->data), qsizetype(bytes->len)};
     }
 
-    // Without its folders, and never that of a file that is there.
+    // The path for an attachment: its name without folders, and never that of an existing file.
     QString PlaceOf(const char* nameInMail) const {
         const QString named = QString::fromUtf8(nameInMail).replace('\\', '/').section('/', -1);
         const QString name = OutsideNames::plainName(named.isEmpty() ? "attachment" : named);

@@ -8,7 +8,7 @@
 #include "exchange/mail/Letter.h"
 #include "exchange/mail/MailAddresses.h"
 
-/// Mails as files and as what people see of them.
+/// Mails: as files, and as people see them.
 
 struct OutgoingMail {
     MailAddress from;
@@ -17,7 +17,7 @@ struct OutgoingMail {
     QStringList files;  ///< attached under their own names
 };
 
-/// Writes the whole mail, ready for the way. Attached files are never in memory as a whole. Throws Error.
+/// Writes the whole mail, ready to be sent. Attached files are never in memory as a whole. Throws Error.
 void WriteMail(const OutgoingMail& mail, const QString& fileName);
 
 struct MailHead {
@@ -25,14 +25,14 @@ struct MailHead {
     QDateTime date;  ///< of the sender, in local time; invalid without one
 };
 
-/// The lines in front of a mail's content.
+/// Reads the lines in front of a mail's content.
 MailHead ReadMailHead(const QByteArray& lines);
 
 struct ReceivedMail : MailHead {
     Letter letter;
     QHash<QString, QImage> inside;  ///< pictures of the letter, by their content id
     QStringList attachments;        ///< paths of the saved files
-    QStringList notSaved;           ///< names of what else is attached, as pictures
+    QStringList notSaved;           ///< names of other attachments, for example pictures
 };
 
 /// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)

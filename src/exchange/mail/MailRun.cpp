@@ -46,7 +46,7 @@ void logResult(const MailResult& result) {
     log(LOG_ERROR, "Enhanced error description: " + result.answer);
 }
 
-// One mail after the other; the first failure is the result.
+// Sends one mail after the other, and stops at the first failure.
 MailResult sendToServer(const MailRun::Order& order, const QList<QStringList>& mails, const QString& folder,
                         const std::function<bool(int percent)>& progress) {
     const MailServer server = OutgoingServer(order.settings.SMTP);
@@ -80,7 +80,7 @@ QString noMailProgram() {
                                  "without one.");
 }
 
-// The mail program takes the files when it wants to: they stay.
+// The mail program reads the files at a time of its own, so they are not deleted.
 MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringList>& mails,
                              const std::function<bool(int percent)>& progress) {
     MailPart part{0, int(mails.size()), NewMailId()};
@@ -104,12 +104,12 @@ MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringLis
 
 }  // namespace
 
-/// The folder of one mailing. It goes with its last user, unless a mail program needs it.
+/// The folder of one mailing. It is deleted with its last user, unless a mail program needs it.
 struct MailRun::Folder {
     Folder() {
         const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
         QDir().mkpath(temp);
-        // What mail programs were given goes at the next start of the program, its folders here.
+        // Files for mail programs are deleted at the next start of this program, their empty folders here.
         for (const QString& old : QDir(temp).entryList({"Mail*"}, QDir::Dirs)) {
             QDir(temp).rmdir(old + "/Files");
             QDir(temp).rmdir(old);
@@ -142,7 +142,7 @@ MailRun::~MailRun() {
 }
 
 void MailRun::Start() {
-    TArrStudyInfo missing;  // as far as their archives have more than is here
+    TArrStudyInfo missing;  // studies of archives, which may have more than is here
     for (const TStudyInfo& study : m_order.studies)
         if (!study.ServerIP.isEmpty()) missing << study;
     if (missing.isEmpty()) return Prepare();
@@ -174,7 +174,7 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     m_retrieve = 0;
     for (const TJobFailure& failure : job.Failures()) {
         m_notRetrieved << failure.What + ": " + failure.Reason;
-        // An original that has come since the archive's copy was chosen.
+        // By now the images here are another patient's than the archive names.
         if (failure.Reason == storedAsOthers) m_refused << failure.StudyInstanceUID;
     }
     Prepare();
@@ -254,7 +254,7 @@ void MailRun::Send(const QList<QStringList>& mails) {
                 Qt::QueuedConnection);
         return !*flag;
     };
-    // Somebody who has closed the window in the last moment takes the mail for stopped.
+    // A user who has closed the window believes that the mail was stopped: he is told when it was not.
     const auto tell = [self = QPointer<MailRun>(this),
                        isOwnClient = m_order.settings.UseInternalMailClient](MailResult result) {
         if (self) return void(emit self->Finished(result, {}));

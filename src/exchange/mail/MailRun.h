@@ -35,7 +35,7 @@ public:
     /// Asked when not everything can go along; false ends the mailing. Without it nothing incomplete is sent.
     std::function<bool(const QStringList& missing)> OnMissing;
     void Start();
-    /// What was in the database when the files were made.
+    /// The files that the database had when the mail was made.
     const QStringList& Files() const { return m_files; }
 
 signals:
@@ -59,7 +59,7 @@ private:
     const std::shared_ptr<Pseudonyms> m_pseudonyms;
     std::shared_ptr<Folder> m_folder;
     std::shared_ptr<MailContent> m_content;
-    QStringList m_notRetrieved, m_refused;  ///< what for people, and studies that must not leave
+    QStringList m_notRetrieved, m_refused;  ///< texts for the user; UIDs of studies that must not be sent
     int m_retrieve = 0;                     ///< the job that is waited for
     Flag m_cancelled = std::make_shared<std::atomic<bool>>(false);
 };

@@ -9,8 +9,8 @@ struct TSMTPSettings;
 /// A server for mail and the way to it.
 struct MailServer {
     enum Encryption {
-        WhenOffered,  ///< by whatever certificate, so that nobody reads along; unencrypted where it fails
-        Upgraded,     ///< or nothing is sent
+        WhenOffered,  ///< any certificate will do; unencrypted where encryption fails
+        Upgraded,     ///< after an unencrypted greeting; without encryption nothing is sent
         FromStart
     };
 
@@ -25,7 +25,8 @@ struct MailServer {
 
 /// Encrypted from the first byte when that is wanted, else when it is offered.
 MailServer IncomingServer(const TPOP3Settings& settings);
-/// On port 465 always so, else upgraded: always when encryption is wanted, otherwise when it is offered.
+/// On port 465 encrypted from the first byte. On other ports encryption begins after the greeting: it is
+/// required when the settings say so, otherwise used when it is offered.
 MailServer OutgoingServer(const TSMTPSettings& settings);
 
 /// How a conversation with a mail server ended.
@@ -49,7 +50,7 @@ struct MailResult {
         File           ///< something of this computer: the disc is full
     };
     Reason reason = Done;
-    QString subject{};  ///< what it is about
+    QString subject{};  ///< the recipient or mail that the reason is about
     QString answer{};   ///< the server's own words, or those of the system
 
     explicit operator bool() const { return reason == Done; }

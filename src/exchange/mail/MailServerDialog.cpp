@@ -131,7 +131,7 @@ void TMailServerDialog::LoadSettings() {
     chUseSSLTLSPOP3->setChecked(settings.POP3.UseSSLTLS);
     edSMTPServer->setText(settings.SMTP.ServerName);
     edSMTPPort->setText(settings.SMTP.ServerPort);
-    // The file has had other words for a login.
+    // Older settings files have other words for a login.
     cboAuthType->setCurrentIndex(settings.SMTP.LoginType == "None" ? 0 : 1);
     cboAuthTypeChange();
     edSMTPAccount->setText(settings.SMTP.Account);

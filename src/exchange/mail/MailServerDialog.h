@@ -7,15 +7,15 @@ class QComboBox;
 class QLineEdit;
 class QTabWidget;
 
-/// Mailbox and outgoing server of the mail settings. What was typed counts from "Accept" on.
+/// Edits mailbox and outgoing server in the mail settings. Nothing is stored before "Accept".
 class TMailServerDialog : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TMailServerDialog(QWidget* AOwner = nullptr);
 
-    // The page to begin with
+    // Choose the page that is shown first
     void SelectPOP3Settings();
-    void SelectOwnAddress();  ///< the page with it, and its field
+    void SelectOwnAddress();  ///< with the focus in that field
     void SelectSMTPSettings();
 
 protected:

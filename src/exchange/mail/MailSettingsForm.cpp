@@ -35,7 +35,7 @@ QVBoxLayout* makeColumn() {
     return column;
 }
 
-// What belongs to a tick stands a little to the right of it.
+// A column for what belongs to a check box, a little to the right of it.
 QVBoxLayout* makeIndented(QVBoxLayout* column) {
     auto* below = makeColumn();
     below->setContentsMargins(indent, 0, 0, 0);

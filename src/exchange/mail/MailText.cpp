@@ -6,7 +6,7 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
     setFrameShape(QFrame::NoFrame);
     document()->setDocumentMargin(12);
-    setWordWrapMode(QTextOption::WordWrap);  // within words, long ones of many looks take Qt minutes
+    setWordWrapMode(QTextOption::WordWrap);  // to break long words of many looks would take Qt minutes
 }
 
 void MailText::ShowMail(const ReceivedMail& mail) {

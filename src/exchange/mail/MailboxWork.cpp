@@ -15,7 +15,7 @@ namespace {
 
 constexpr int interval = 50;  // milliseconds between two reports
 
-// All numbers first: a mailbox that answers them has these mails, in this session.
+// The numbers that the mails have in this session, by their keys.
 QHash<QString, int> numbersOf(const Pop3Session& session) {
     QHash<QString, int> numbers;
     for (const Pop3Session::Mail& mail : session.Mails()) numbers.insert(mail.key, mail.number);
@@ -110,7 +110,7 @@ void MailboxWork::Retrieve(const MailServer& server, const QList<MailboxEntry>& 
             if (outcome.result)
                 outcome.mails << ReadMail(file.fileName(), folder + QString::number(number) + '/');
         }
-        if (outcome.result) session.Close();  // all is here, whatever it answers
+        if (outcome.result) session.Close();  // its answer does not matter: all mails are here
         return outcome;
     };
     Run(work, [this](const Outcome& outcome) { emit Retrieved(outcome.result, outcome.mails); });

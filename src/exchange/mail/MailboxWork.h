@@ -15,10 +15,10 @@ struct MailboxEntry {
     QString key;
     qint64 size = 0;
     MailHead head;
-    MailPart part;  ///< by the subject
+    MailPart part;  ///< read from the subject
 };
 
-/// What stands in a mailbox after a command.
+/// What a mailbox holds after a command.
 struct MailboxState {
     MailResult result;
     int count = 0;
@@ -34,16 +34,16 @@ public:
     ~MailboxWork() override { *m_cancelled = true; }
 
     bool IsRunning() const { return m_isRunning; }
-    /// Ends what is under way; its answer comes as ever.
+    /// Stops the running command, which still reports its end.
     void Cancel() { *std::exchange(m_cancelled, std::make_shared<std::atomic<bool>>(false)) = true; }
-    /// For what is done with the mails beside the UI thread: tells whether it has been cancelled with this.
+    /// For other work in other threads: a function that says whether Cancel() has been called since.
     std::function<bool()> Cancelled() const {
         return [flag = m_cancelled] { return flag->load(); };
     }
     void Check(const MailServer& server);
-    /// Saves what the mails bring into this folder, each in one of its own: "1/", "2/".
+    /// Fetches the mails and saves the files of each in its own folder below this one: "1/", "2/".
     void Retrieve(const MailServer& server, const QList<MailboxEntry>& mails, const QString& folder);
-    /// Other mails stay, whatever has come or gone since they were listed.
+    /// Deletes the mails with these keys, also when the mailbox has changed since they were listed.
     void Delete(const MailServer& server, const QStringList& keys);
 
 signals:
@@ -52,12 +52,12 @@ signals:
     void Checked(const MailboxState& state);
     void Receiving(int mail, qint64 bytes);
     void Retrieved(const MailResult& result, const QList<ReceivedMail>& mails);
-    void Deleted(const MailboxState& state, const QStringList& keys);  ///< those that are gone
+    void Deleted(const MailboxState& state, const QStringList& keys);  ///< `keys`: of the deleted mails
 
 private:
     template <class Work, class Use>
     void Run(Work work, Use use);
-    /// For workers: calls `tell` on the UI thread while this object is there.
+    /// A function by which workers let `tell` run in the UI thread, as long as this object exists.
     std::function<void(std::function<void(MailboxWork&)>)> Teller();
 
     std::shared_ptr<std::atomic<bool>> m_cancelled = std::make_shared<std::atomic<bool>>(false);

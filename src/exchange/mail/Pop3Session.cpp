@@ -33,7 +33,7 @@ Pop3Session::Pop3Session(const MailServer& server, MailProgress progress)
 
 Pop3Session::~Pop3Session() = default;
 
-// Without `answer` the status line is all that comes.
+// `answer` is null for commands that the server answers with a single line.
 MailResult Pop3Session::Ask(const QByteArray& command, QByteArray* answer) {
     m_connection->Set(CURLOPT_CUSTOMREQUEST, command.constData());
     m_connection->Set(CURLOPT_NOBODY, answer ? 0L : 1L);

@@ -10,13 +10,14 @@
 
 namespace {
 
-// Each mail's own part, whatever else is attached to it and however the mail programs have named it.
+// Joins the archive from one part of each mail. Parts are known by their ending: mail programs may have
+// changed the name, and mails may have other attachments.
 QString joined(const QList<ReceivedMail>& mails, const QString& folder) {
     const QString archive = folder + MailArchiveName;
     for (int i = 0; i < mails.size(); ++i) {
         const QString ending = QString("%1_%2").arg(i + 1).arg(mails.size());
         const QString place = folder + QFileInfo(archive).completeBaseName() + '.' + ending;
-        if (QFile::exists(place)) continue;  // of a try before
+        if (QFile::exists(place)) continue;  // joined by an earlier try
         QString part;
         for (const QString& file : mails[i].attachments)
             if (QFileInfo(file).suffix() == ending) part = file;
@@ -73,11 +74,11 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
     for (const QString& file : studies) result.files += !file.endsWith(ZipArchive::Remains);
     for (const ReceivedMail& mail : mails) {
         result.others += mail.notSaved;
-        for (const QString& file : mail.attachments)  // parts of one archive have got another name
+        for (const QString& file : mail.attachments)  // parts of one archive have been renamed above
             if (!studies.contains(file) && !archivesOf(mails).contains(file) && QFile::exists(file))
                 result.others << QFileInfo(file).fileName();
     }
-    // What is of no use can be large.
+    // Files of no use can be large, so they are deleted at once.
     if (result.outcome != ZipArchive::Outcome::Unpacked || result.files == 0)
         for (const QString& target : unpacked) DeleteFolder(target, folder);
     return result;

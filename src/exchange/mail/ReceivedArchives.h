@@ -8,10 +8,10 @@ struct ReceivedArchives {
     ZipArchive::Outcome outcome = ZipArchive::Outcome::Unpacked;
     QString problem;
     QStringList leftOut{};  ///< damaged or refused entries, with their reasons
-    int files = 0;          ///< that can be studies; also those that came without archive
-    QStringList others{};   ///< names of what was attached beside them
+    int files = 0;          ///< that can be parts of studies, in archives or attached alone
+    QStringList others{};   ///< names of the other attachments
 
-    /// What can be a study, whatever it is called: on discs, and in archives of them, names have no ending.
+    /// The files that can be parts of studies, whatever their names: on discs these have no ending.
     static QStringList FilesOfStudies(const QString& folder);
 
     /// `areParts`: the mails carry one archive together, in their order.

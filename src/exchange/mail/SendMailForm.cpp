@@ -323,7 +323,7 @@ bool TSendMailForm::CheckRecipients() {
     return false;
 }
 
-// A recipient could not answer, and some servers complete such a name to an address of their own.
+// Without a complete address nobody could answer, and some servers make an address of their own of a name.
 bool TSendMailForm::CheckSender() {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
     if (!settings.UseInternalMailClient || settings.POP3.EMail.contains('@')) return true;

@@ -58,7 +58,7 @@ private:
     QLineEdit* m_subject;
     TTextEdit* m_text;
     QRadioButton *m_dicom, *m_pictures, *m_systemClient, *m_ownClient;
-    QLabel* m_whose;  ///< the images are
+    QLabel* m_whose;  ///< names the patients whose images are sent
     QLabel *m_encryption, *m_compression, *m_pseudonyms;
     QSpinBox* m_sizeLimit;
     QLabel *lStatus, *m_reason;
@@ -68,6 +68,6 @@ private:
 
     TAddrManagerForm* FAddrManagerForm = nullptr;
     TArrStudyInfo m_studies;
-    std::shared_ptr<Pseudonyms> FAnonDataList;  ///< the same in all mailings of one showing
+    std::shared_ptr<Pseudonyms> FAnonDataList;  ///< the same while the window is open
     MailRun* m_run = nullptr;
 };

@@ -7,7 +7,7 @@
 /// The archive of a mail; the parts of a divided one are "DICOM-MAIL.1_3" and so on.
 inline const char* const MailArchiveName = "DICOM-MAIL.ZIP";
 
-/// Place of a mail among those that carry one archive together. A mail of its own has no parts.
+/// The place of a mail among those that carry one archive together.
 struct MailPart {
     int number = 0, count = 0;
     QString id;  ///< the same in all parts
@@ -18,10 +18,10 @@ struct MailPart {
 /// Five letters and digits, new at each call.
 QString NewMailId();
 QString SubjectOf(const MailPart& part, const QString& subject);
-/// Reads it back, also behind the "Fwd:" of a mail program.
+/// Reads the part from a subject, also behind the "Fwd:" of a mail program.
 MailPart ReadMailPart(const QString& subject);
 
-/// Bytes on the way for an attachment of this size.
+/// The size of a mail with an attachment of this size, in bytes.
 qint64 EstimateMailSize(qint64 size);
 /// How much of an archive goes into each part, so that no mail is larger than the limit.
 int GetPartSize(qint64 limit);

@@ -190,8 +190,7 @@ void TExtConfigForm::done(int result) {
     if (leaves) TNyCustomForm::done(result);
 }
 
-// ---------------------------------------------------------------------------------------------- list and
-// fields
+// ------------------------------------------------------------------------------------------- list and fields
 
 void TExtConfigForm::ShowConfigurations() {
     const QSignalBlocker quiet(ConfigList);
@@ -270,7 +269,7 @@ bool TExtConfigForm::Keep(int row) {
 void TExtConfigForm::ConfigListSelect(int row) {
     if (row == m_shown) return;
     if (!Keep(m_shown)) {
-        // The list has not finished its own change yet.
+        // Later, since the list has not finished its own change yet.
         QMetaObject::invokeMethod(
             this, [this] { ConfigList->setCurrentRow(m_shown); }, Qt::QueuedConnection);
         return;
@@ -291,8 +290,7 @@ bool TExtConfigForm::eventFilter(QObject* watched, QEvent* event) {
     return TNyCustomForm::eventFilter(watched, event);
 }
 
-// ----------------------------------------------------------------------------------------------------
-// commands
+// -------------------------------------------------------------------------------------------------- commands
 
 void TExtConfigForm::NewClick() {
     if (!Keep(m_shown)) return;

@@ -35,8 +35,8 @@ private:
     void Show(const TExtToolConfig& config);
     TExtToolConfig Input() const;
     void UpdateInputStates();
-    /// Puts the input into the entry that it was shown for. False, and the user is told, when its name is
-    /// another's.
+    /// Puts the input into the entry of this row. False when another entry has the same name, which the user
+    /// is told.
     bool Keep(int row);
     bool IsNameFree(int except);
     void ConfigListSelect(int row);
@@ -50,8 +50,8 @@ private:
     void InputEdited();
 
     TExtToolConfigSetup& ExternalConfigSetup;
-    QList<TExtToolConfig> m_configs;  ///< as edited
-    int m_shown = -1;                 ///< whose values the fields hold
+    QList<TExtToolConfig> m_configs;  ///< as they are edited, before "Save"
+    int m_shown = -1;                 ///< the row whose values the fields hold
     bool ContentHasChanged = false;
 
     QListWidget* ConfigList;

@@ -19,7 +19,7 @@ struct TExtToolConfig {
 
     bool operator==(const TExtToolConfig&) const = default;
 
-    // Files can be changed by hand.
+    // False for numbers that somebody has written into the file by hand.
     bool HasValidTransferType() const {
         return FTransferType >= FileTransfer && FTransferType <= ApplicationCall;
     }
@@ -27,12 +27,12 @@ struct TExtToolConfig {
         return FTransferLevel >= TL_Image && FTransferLevel <= TL_ImageToJPEG;
     }
 
-    /// What can stand for values in ExternalCall.
+    /// The names that ExternalCall can use in place of values.
     static QStringList Variables();
 };
 
-/// The outside programs of an installation, as "ExternalTools.xml" names them. While the folder has no such
-/// file, that of the other folder, an administrator's, is read; it is never written.
+/// The outside programs of an installation, from "ExternalTools.xml" in `folder`. While there is no such
+/// file, that of `givenFolder` is read, which belongs to an administrator and is never written.
 class TExtToolConfigSetup {
 public:
     explicit TExtToolConfigSetup(const QString& folder, const QString& givenFolder = {})

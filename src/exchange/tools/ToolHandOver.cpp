@@ -20,7 +20,7 @@
 
 namespace {
 
-// Reports are known by their pages; the object lies beside it.
+// The DICOM file of an image or report. The viewer knows a report by its page, beside which the object lies.
 QString objectOf(const QString& file) {
     const QFileInfo info(file);
     if (info.suffix().compare("htm", Qt::CaseInsensitive) != 0) return file;
@@ -47,7 +47,7 @@ QString valueOf(const TJobVariables& variables, const QString& name) {
     return name;
 }
 
-// In one pass: a value that looks like a variable is none.
+// Replaces all variables in one pass, so that a value that looks like a variable stays as it is.
 QString filled(const QString& text, const TJobVariables& variables) {
     static const QRegularExpression variable(TExtToolConfig::Variables().join('|'),
                                              QRegularExpression::CaseInsensitiveOption);
@@ -61,7 +61,7 @@ QString filled(const QString& text, const TJobVariables& variables) {
     return result + text.mid(end);
 }
 
-// As one text for the launcher, which takes it apart again.
+// Makes one text of a call, for the launcher, which takes it apart again.
 QString textOf(const QStringList& call) {
     QStringList parts;
     for (QString part : call) {
@@ -94,8 +94,8 @@ void copy(const QString& from, const QString& to) {
         throw Error("Writing failed for target " + to + " (" + file.errorString() + ')');
 }
 
-/// The folder of one job below the target, and the job file beside it. Without that file the folder goes
-/// again.
+/// The folder of one job below the target, and the job file beside it. A folder without a job file is deleted
+/// at the end.
 class Job {
 public:
     Job(const QString& target, const QString& aeTitle) : m_target(target) {

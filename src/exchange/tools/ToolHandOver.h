@@ -4,14 +4,14 @@
 
 #include "exchange/tools/ExtToolConfig.h"
 
-/// What an outside program is told of an image: it stands for the variables of its call.
+/// The values of an image that replace the variables in an outside program's call.
 struct TJobVariables {
     QString FileName, FileDirectory, PatientID, AccessionNumber, StudyInstanceUID, SeriesInstanceUID,
         SOPInstanceUID;
 };
 
-/// Program and arguments of a call. An argument stays one, whatever the values are: they come from files of
-/// others.
+/// Program and arguments of a call. An argument stays a single one, whatever the values are, since these come
+/// from outside files.
 QStringList FilledCall(const QString& call, const TJobVariables& variables);
 
 /// Starts the program of an application call for an image. For a worker. Throws Error.
@@ -20,9 +20,9 @@ void CallApplication(const TExtToolConfig& config, const QString& imageFile);
 /// Images on their way to an outside program.
 struct ToolTransfer {
     TExtToolConfig config;
-    QStringList files;  ///< images, each once; reports by their pages
+    QStringList files;  ///< images, each once; for a report its page
     QImage picture{};   ///< what the view shows, for TL_ImageToJPEG
-    QString aeTitle;    ///< of this workstation: jobs are named by it
+    QString aeTitle;    ///< of this workstation; the names of jobs begin with it
     /// The program that picks jobs up. Without one the call of the configuration is started here, when its
     /// program is installed; else the job waits for another computer.
     QString launcher{};

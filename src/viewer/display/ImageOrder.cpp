@@ -54,7 +54,7 @@ ImageOrder::ImageOrder(const ViewerParts& parts)
                   .enabled = possible});
 }
 
-// Without an order of its own a series stands by instance number.
+// A series without an order of its own is sorted by instance number.
 TSortDCMImage ImageOrder::shownOrder() const {
     const TSortDCMImage type = m_studies.SortType(m_placement.PlaceOf(m_views.ActiveView()));
     return type == stNone || type == stAquisitionNo ? stInstanceNo : type;

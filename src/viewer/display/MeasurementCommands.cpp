@@ -108,8 +108,7 @@ void MeasurementCommands::Redo() {
 
 void MeasurementCommands::step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)()) {
     disconnect(m_whenShown);
-    QUndoStack* steps =
-        &m_store.Undo();  // a picture that comes to the screen can make another study the meant one
+    QUndoStack* steps = &m_store.Undo();  // taken first: showing the image can change the active study
     TdView* view = images.isEmpty() || isShown(images) ? nullptr : bringToScreen(images);
     if (!view) return (steps->*way)();
     m_whenShown = connect(
@@ -126,8 +125,9 @@ bool MeasurementCommands::isShown(const QList<MeasurementStore::Image>& images) 
     });
 }
 
-// The first of the images, in the view of its series or else in the active one. Null when nothing is to come:
-// copies to many images are seen by their series, and no open study may have the image.
+// Shows the first of the images, in a view with its series, else in the active one. Null when nothing has to
+// be shown: no open study has the image, or the step concerns several images and their series is on the
+// screen.
 TdView* MeasurementCommands::bringToScreen(const QList<MeasurementStore::Image>& images) {
     const auto place = m_parts.studies.Find(images.first().first, images.first().second);
     if (!place) return nullptr;

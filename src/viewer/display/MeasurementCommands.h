@@ -8,14 +8,14 @@
 class SelectedImages;
 class TdView;
 
-/// Commands on the measurements of the study that is meant: clear, undo, and copies from one image to others.
-/// Each command is one step of that study.
+/// Commands on the measurements of the active study: clear, undo, and copies from one image to others. Undo
+/// takes back a command as one step.
 class MeasurementCommands : public QObject {
     Q_OBJECT
 public:
     explicit MeasurementCommands(const ViewerParts& parts);
 
-    /// A step that concerns no image on the screen brings the image there first.
+    /// When the step concerns no image on the screen, that image is shown first.
     void Undo();
     void Redo();
     /// Deletes the measurement that was grabbed last.

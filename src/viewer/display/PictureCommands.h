@@ -9,8 +9,8 @@ class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
-/// What was changed in one view, or tile, holds for its series or for its image alone, as the scope says: all
-/// other views and tiles that show the same follow at once. Each keeps a window that was chosen in it.
+/// Call after a change in a view or tile. It holds for the series or for the image alone, as the scope says,
+/// so the other views and tiles that show the same follow. Each keeps a window that was chosen in it.
 void RefreshOtherViews(const ViewPool& views, const TdView& changed);
 
 /// How the picture of the active view is shown: colours, flips and turns, zoom and filters, each with its
@@ -31,7 +31,7 @@ private:
     bool hasPicture() const;
     bool hasOwnColours() const;
     void flip(bool leftAndRight);
-    void turn(int degrees);  ///< clockwise, further than it is turned already
+    void turn(int degrees);  ///< clockwise, from the present angle on
     void changed() const;
 
     TNyForm& m_window;

@@ -41,7 +41,7 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
     addResets(commands);
     connect(&studies, &StudyModel::Opened, this, [this] { m_texts = true; });
     connect(&placement, &SeriesPlacement::StudyComes, this, &ViewCommands::applyTo);
-    // Changes for one image alone were meant for the study in front.
+    // The scope "Image" was chosen for the study before.
     connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { m_scope = 0; });
 }
 
@@ -221,7 +221,7 @@ void ViewCommands::addResets(CommandTable& commands) {
                   .enabled = possible});
 }
 
-// Windows, zoom, turns and measurements of the series go; the filters stay.
+// Removes windows, zoom, turns and measurements of the series. The filters stay.
 void ViewCommands::clearPresentationState(TdView& view) {
     if (TdcmPRObj* state = view.PR()) state->Clear(PRGroup::Area | PRGroup::Window | PRGroup::Turn);
     QSet<QString> images;

@@ -10,29 +10,29 @@ class TdView;
 class ViewPool;
 struct ReadingData;
 
-/// What the views of a study show and do alike.
+/// Settings that all views of a study share.
 struct ViewChoice {
     bool texts = true, bitmapOverlay = true, voiLut = true;
     int scope = 0;  ///< 0: changes hold for the series, 1: for the image alone
 };
 
-/// What holds for the views as such: texts, overlays and shutters above the picture, windows from the file,
-/// tiles, the scope of changes, and the way back to the untouched view.
+/// Commands on the views as such: texts, overlays and shutters above the picture, windows from the file,
+/// tiles, the scope of changes, and resets.
 class ViewCommands : public QObject {
     Q_OBJECT
 public:
     ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
                  ReadingData& data);
 
-    /// The reader's choice, for all studies. It lies above what rules a study, too.
+    /// The reader's choice for all studies, also for one with a rule.
     void SetTexts(bool show);
     void SetBitmapOverlay(bool show);
     void SetVoiLut(bool use);
     void SetScope(int scope);
     ViewChoice Own() const;
 
-    /// A protocol, or stored states, say what holds for this study. The reader's own choice is kept and holds
-    /// for all others. One study at a time.
+    /// Sets the rule for one study, from a protocol or stored states. The reader's own choice is kept and
+    /// holds for all others.
     void Rule(const QString& studyUid, const ViewChoice& choice);
     void EndRule() { Rule({}, {}); }
     ViewChoice ChoiceFor(const QString& studyUid) const;

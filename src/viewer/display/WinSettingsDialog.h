@@ -20,7 +20,7 @@ public:
     void UpdateLanguage() override;
 
 signals:
-    /// The built-in ones have names in another language.
+    /// The list was read again: other users have changed it, or the language is another one.
     void PresetsChanged();
 
 private:

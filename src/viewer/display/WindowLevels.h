@@ -38,6 +38,6 @@ private:
     ToolSet& m_tools;
     TNyForm& m_window;
     QMenu* WindowLevelPopup;
-    QAction* m_before;  ///< the presets stand in front of this entry
+    QAction* m_before;  ///< the presets are above this entry
     TWinSettingsDialog* m_dialog;
 };

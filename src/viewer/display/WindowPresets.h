@@ -23,8 +23,8 @@ public:
     static QList<WindowPreset> Load();
     /// False, and a line in the log, when the file cannot be written.
     static bool Save(const QList<WindowPreset>& presets);
-    /// Brings into the file what has changed since `before`; what other users have changed meanwhile stays.
-    /// The presets as they stand there now, nothing when the file cannot be written.
+    /// Brings the changes from `before` to `mine` into the file; what other users have changed meanwhile
+    /// stays. Returns the presets that are there now, or nothing when the file cannot be written.
     static std::optional<QList<WindowPreset>> Change(const QList<WindowPreset>& before,
                                                      const QList<WindowPreset>& mine);
     static QList<WindowPreset> BuiltIn();

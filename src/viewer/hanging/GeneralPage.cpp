@@ -193,7 +193,7 @@ QLayout* GeneralPage::makeTools(const HangingProtocol& screen) {
     note->setWordWrap(true);
     note->setFixedWidth(toolsWidth);
     note->ensurePolished();
-    note->setMinimumHeight(note->heightForWidth(toolsWidth));  // the window does not ask
+    note->setMinimumHeight(note->heightForWidth(toolsWidth));  // for large type, as on SpecificPage
     cbTools->setFixedWidth(toolsWidth);
     auto* tools = new QVBoxLayout;
     tools->setSpacing(10);

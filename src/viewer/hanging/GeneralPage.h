@@ -18,7 +18,7 @@ public:
     /// The draft outlives the page.
     GeneralPage(ProtocolDraft& draft, QSize monitor, const QString& modalities);
 
-    /// Writes what stands here into the protocol.
+    /// Writes the choices of this page into the protocol.
     void TakeInto(HangingProtocol& protocol) const;
     QWidget* FirstField() const;
 

@@ -12,7 +12,8 @@
 
 namespace {
 
-// What was changed here goes before what is recorded for the series; all else that the reader has set stays.
+// Clears recorded values of the series that were changed in the protocol, since they would hide the change.
+// All else that the reader has set stays.
 void forgetChanged(const HangingProtocol& before, const HangingProtocol& saved, TprivatePRContainer& states) {
     for (int i = 0; i < saved.series.size(); ++i) {
         const THPArray &old = before.series[i].hanging, &now = saved.series[i].hanging;
@@ -37,7 +38,8 @@ HangingEditor::HangingEditor(const ViewerParts& parts) : m_parts(parts) {
                         .icon = "hanging",
                         .run = [this] { open(); },
                         .enabled = possible});
-    // Framed while a protocol places the series. In a menu that would look like a switch.
+    // The tool button has a frame while a protocol places the series. The menu entry has no check mark, which
+    // would look like a switch.
     parts.commands.Add({.names = {"HangingBtn"},
                         .caption = "Hanging Protocol",
                         .icon = "hanging",

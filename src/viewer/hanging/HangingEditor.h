@@ -4,7 +4,7 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Keeps what the reader has arranged as a hanging protocol for studies of this kind, and hangs the active
+/// Stores what the reader has arranged as a hanging protocol for studies of this kind, and hangs the main
 /// study by it at once.
 class HangingEditor : public QObject {
     Q_OBJECT

@@ -29,17 +29,17 @@ struct THPArray {
     QPoint GetTiling() const;  ///< columns, rows; a part without digits counts 0
 };
 
-/// Which series a protocol is about. What the reader or a device adds to the pictures is no other kind of
-/// study: reports, notes, plans, documents, and captures beside the pictures of other modalities. Older
-/// protocols counted all but presentation states.
+/// Which series say what kind of study it is. `Pictures`: not those that the reader or a device adds, such as
+/// reports, notes, plans, documents, and captures beside pictures of other modalities. `All`: all but
+/// presentation states, as older protocols counted.
 enum class CountedSeries { Pictures, All };
 
 /// Matches a study with the protocols of a file: by the descriptions of its series. Holds an entry for each
 /// series of the study matched last. No widget, no file.
 class THangingProtocolClass {
 public:
-    /// The file's name without folder and ending for the modalities of a study, joined by "\": "CTMR". May be
-    /// empty, and comes from outside.
+    /// The name of the protocol file, "CTMR" for instance, without folder and ending. `modalities` are those
+    /// of a study, joined by "\". The name may be empty, and any text from outside can be in it.
     static QString GetHPIniFilename(const QString& modalities);
     /// The same from the series that count.
     static QString GetHPIniFilename(const TStudyInfo& study, CountedSeries counted);
@@ -48,17 +48,18 @@ public:
     /// A series description as protocols write it: what is no letter, digit or one of +-/\ becomes ".".
     static QString NormalizeSeriesDescription(const QString& description);
 
-    void Clear();  ///< the substrings and the file name stay
+    void Clear();  ///< the substrings stay
     /// Takes the series of a study that count and have a description.
     void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);
-    /// With exactly this key; null when there is none. `before`: so many with the same key come first.
+    /// The entry with exactly this key; null when there is none. `before`: how many of the same key to pass
+    /// over.
     THPArray* Find(const QString& key, int before = 0) const;
     int Count() const { return int(FList.size()); }
     QString GetDescrAt(int index, const THPArray*& entry) const;
 
-    /// The last substring that the text contains, in any case, else the text.
+    /// The last substring that the text contains, in small or capital letters; else the text itself.
     QString SubStringMatch(const QString& text) const;
     /// The name of the study's own section: its series keys, sorted. With FUseSubstrings each of them is
     /// replaced by the substrings that it holds.

@@ -18,7 +18,7 @@ QString suffixOf(int alternative) {
     return alternative == 0 ? QString() : QString::number(alternative);
 }
 
-// Keys of an alternative: "Monitor1Cols2", "Tiling[0]2". What stands behind is its number.
+// A key of an alternative ends with its number: "Monitor1Cols2", "Tiling[0]2".
 struct NumberedKey {
     QString name;
     int alternative;
@@ -84,7 +84,7 @@ QString HangingProtocolFile::Match(THangingProtocolClass& model, const TStudyInf
     model.FUseSubstrings = true;
     found = FindSection(model.StudyDescription());
     if (!found.isEmpty() || model.FStudyDescr.isEmpty()) return found;
-    // Sections that are older than the substrings.
+    // Looks for sections that were written before the file had these substrings.
     const QStringList wanted = sortedParts(model.FStudyDescr);
     for (const QString& section : Sections()) {
         QStringList parts = SplitCommaText(section);

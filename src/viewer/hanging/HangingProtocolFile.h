@@ -32,7 +32,7 @@ struct HangingDefaults {
     bool autoLayout = false, bitmapOverlay = true, embeddedLut = true;
 };
 
-/// Where a protocol stands.
+/// Where a protocol is stored.
 struct StoredProtocol {
     QString file, section;
     int alternative = 0;
@@ -67,19 +67,19 @@ public:
     /// Names of the alternatives of a section.
     QStringList Alternatives(const QString& section) const;
     HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
-    /// `alternative`: only the bitmap overlay has one here.
+    /// Only the bitmap overlay depends on `alternative` here.
     HangingProtocol ReadGeneral(int alternative, const HangingDefaults& defaults) const;
 
     /// Adds an alternative behind the others, or the first one with its section. Returns its number.
     int Add(const QString& section, const HangingProtocol& protocol);
-    /// In the place of one alternative; the others stay as they are.
+    /// Replaces one alternative; the others stay as they are.
     void Replace(const QString& section, int alternative, const HangingProtocol& protocol);
     void WriteGeneral(const HangingProtocol& protocol);
     void WriteSubStrings(const QStringList& texts);
-    /// The others keep their order. The section goes with the last one.
+    /// Deletes an alternative; the others keep their order. The section is deleted with its last one.
     void Erase(const QString& section, int alternative);
     void EraseAll();
-    /// False, and a line in the log, when the file cannot be written. An empty one stays: else an
+    /// False, and a line in the log, when the file cannot be written. A file without protocols stays: else an
     /// installation would bring its defaults back.
     bool Save() { return m_file.UpdateFile(); }
 

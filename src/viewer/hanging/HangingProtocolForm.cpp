@@ -77,7 +77,7 @@ void THangingProtocolForm::makeButtons() {
     auto* row = new QHBoxLayout(left);
     row->setContentsMargins({});
     row->setSpacing(10);
-    row->addWidget(btDelete, 0, Qt::AlignLeft);  // also while nothing stands beside it
+    row->addWidget(btDelete, 0, Qt::AlignLeft);  // also while nothing is beside it
     row->addWidget(m_whatGoes, 1);
     left->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     auto* buttons = new TButtonRow;
@@ -98,7 +98,7 @@ void THangingProtocolForm::makeButtons() {
     });
 }
 
-// What the study counts as, and what its protocol is called.
+// Shows what the study counts as and the name of its protocol.
 void THangingProtocolForm::showSection() {
     m_section = m_file.SectionFor(m_material.study);
     m_setup->ShowDescription(m_section);
@@ -200,7 +200,7 @@ void THangingProtocolForm::deleteClick() {
     finish();
 }
 
-// The window stays; "Cancel" does not bring it back.
+// Deletes a stored protocol at once, so "Cancel" does not bring it back. The window stays open.
 void THangingProtocolForm::deleteAtOnce(const StoredProtocol& protocol) {
     if (!isSure(nameOf(protocol))) return;
     HangingProtocolFile stored(protocol.file);

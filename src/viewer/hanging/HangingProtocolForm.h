@@ -25,13 +25,13 @@ public:
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
         std::optional<StoredProtocol> shown{};  ///< on the screen
-        bool isOnOneMonitor = false;            ///< it was made on two: saved, the layout stands beside it
+        bool isOnOneMonitor = false;            ///< made for two monitors: saving adds an alternative
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 
     /// Number of the alternative saved for this study, from 1; 0: none.
     int Result = 0;
-    const HangingProtocol& Saved() const { return m_saved; }  ///< with Result
+    const HangingProtocol& Saved() const { return m_saved; }  ///< valid when Result is above 0
 
 private:
     enum Page { General, Specific, Setup };

@@ -52,7 +52,7 @@ constexpr ToolChoice defaultTools[] = {{MouseTool::Stack},
                                        {int(Measurement::Perpendicular), ToolChoice::FromPoint},
                                        {int(Measurement::NorbergAngle)}};
 
-// Whether the reader, now or earlier, has set it for the picture of the view.
+// Whether the reader, and no protocol, has set the value for the picture of the view, now or earlier.
 template <class Value>
 bool recorded(const TdView& view, PRGroup group,
               std::optional<Value> (TdcmPRObj::*value)(const PRImage&) const) {
@@ -61,7 +61,7 @@ bool recorded(const TdView& view, PRGroup group,
            (state->*value)(RecordedImage(*view.State().image));
 }
 
-// For the series, whatever scope holds for the reader.
+// Runs `set` for the whole series, whatever scope the reader has chosen.
 void setForProtocol(TdView& view, const std::function<void()>& set) {
     const int scope = view.Display().Scope();
     view.Display().SetScope(0);
@@ -72,7 +72,7 @@ void setForProtocol(TdView& view, const std::function<void()>& set) {
     view.Display().SetScope(scope);
 }
 
-// Auto contrast is for series without a window of the reader's.
+// Ends auto contrast for a series that has a window of the reader's.
 void showRecordedWindow(TdView& view) {
     if (!recorded(view, PRGroup::Window, &TdcmPRObj::GetWindow)) return;
     view.FAutoContrast = false;
@@ -212,7 +212,7 @@ bool HangingProtocols::KnowsAllSeries() const {
     for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) here.insert(series.uid);
     const QList<TSeriesInfo> series = job->CurrentSeries();
     return !series.isEmpty() && std::none_of(series.begin(), series.end(), [&](const TSeriesInfo& one) {
-        return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);  // archives need not tell it
+        return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);  // archives may not send it
     });
 }
 
@@ -274,11 +274,11 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
     const HangingProtocolFile file(source->path);
     m_source = source;
     m_current = protocolIndex.value_or(fittingAlternative(file, source->section));
-    // What the window remembers of grids is the reader's own.
+    // The settings keep the reader's own grids.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     const auto own = std::pair(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split);
     m_awaited.clear();
-    m_waits = std::make_unique<QObject>();  // what waits of the choice before ends
+    m_waits = std::make_unique<QObject>();  // ends what still waits for the protocol before
     if (source->section.isEmpty())
         applyGeneral(file);
     else
@@ -307,8 +307,8 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     if (m_parts.views.DualMonitor())
         m_parts.placement.SetSplitView(protocol.monitor2->x(), protocol.monitor2->y(), 2);
     applyCommon(protocol);
-    // Series with the same description take their places in the order of the study. More places than series:
-    // the first one stands there, too.
+    // Series with the same description take their places in the order of the study. When there are more
+    // places than series, the first series takes the rest, too.
     QHash<QString, int> met;
     for (const HangingProtocol::Series& series : protocol.series) {
         const QString key = m_model.SubStringMatch(series.key);
@@ -417,7 +417,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
         if (series == protocol.series.end()) continue;
         if (series->hanging.FPosition < 1) {
             takeFrom(view, series->hanging);
-        } else {  // the same series stands in another view, too
+        } else {  // the same series is in another view, too
             HangingProtocol::Series again = *series;
             takeFrom(view, again.hanging);
             protocol.series.append(again);
@@ -429,7 +429,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
 void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     const ViewDisplay& display = view->GetActiveView()->Display();
     entry.FMonitor = m_parts.views.MonitorOf(view);
-    // A view that stands alone may have any number.
+    // A single view can have any number: in protocols it has the first one of its monitor.
     entry.FPosition = m_parts.views.Grid(entry.FMonitor) == QPoint(1, 1)
                           ? (entry.FMonitor - 1) * ViewPool::PerMonitor + 1
                           : m_parts.views.NumberOf(view);
@@ -443,7 +443,7 @@ void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     entry.FWindowType = view->FAutoContrast ? 1 : windowTypeOf(entry.FSerInstUID);
 }
 
-// As the protocol that rules has it: from the picture one cannot tell why it has this window.
+// The window type of the present protocol, since the picture does not tell why it has its window.
 int HangingProtocols::windowTypeOf(const QString& seriesUid) const {
     for (int i = 0; i < m_model.Count(); ++i) {
         const THPArray* entry = nullptr;
@@ -464,7 +464,8 @@ void HangingProtocols::placeSeries() {
     m_parts.placement.Frame(m_parts.placement.MainStudy());
 }
 
-// Their places have waited empty, unless the reader has used them meanwhile.
+// Hangs series whose first images have arrived. Their views were left empty; those that the reader has used
+// since are left alone.
 void HangingProtocols::hangArrived() {
     m_awaited.removeIf([this](const Awaited& one) {
         const bool isFree =
@@ -484,7 +485,7 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         if (entry.FWindowType == 1 || view->FAutoContrast) showRecordedWindow(*view);
         if (entry.FWindowType == 2 && entry.FWidth > 0 &&
             !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow)) {
-            // For all images, whichever is here first and whatever window it has by itself.
+            // The window holds for all images, whatever window each has by itself.
             const bool isDynamic = std::exchange(view->DynWindow, false);
             display.SetWindow(entry.FWidth, entry.FCenter);
             view->DynWindow = isDynamic;
@@ -500,9 +501,9 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     return true;
 }
 
-// Runs once, when the view has the picture of its series and before that is painted; at once when the cache
-// had it. Never when another series has taken the view meanwhile. Ends the auto contrast of the first
-// picture.
+// Runs `action` once, when the view has the picture of its series and before that is painted; at once when
+// the picture is there already. Not when another series has taken the view meanwhile. Also ends the auto
+// contrast of the first picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
     const auto finish = [this, view, place, action] {

@@ -27,36 +27,37 @@ public:
     QString FileOfStudy() const;
     /// Where that file is or would be; empty when the study can have none.
     QString PathForStudy() const;
-    /// The file in which older protocols for such a study stand; empty when there is none.
+    /// The file with older protocols for such a study; empty when there is none.
     QString OlderFileOfStudy() const;
     /// The main study with its series, as protocols are matched with it; also those that a retrieve is going
     /// to bring.
     TStudyInfo StudyToMatch() const;
-    /// False for a study that is here in part, as long as nobody knows what is to come.
+    /// False while images of the study are missing and nobody knows their series.
     bool KnowsAllSeries() const;
     /// What the screen shows now, as a protocol for the series of the main study.
     HangingProtocol FromScreen(const TStudyInfo& study) const;
-    /// True when a protocol for this kind of study, or the general one, now rules the screen; false for
-    /// studies of split series, which are laid out automatically. Without an index the first alternative that
-    /// was made for so many monitors, else the first one.
+    /// Hangs the main study. True when a protocol for this kind of study, or the general one, now rules the
+    /// screen; false without one, and for studies of split series, which are laid out automatically. Without
+    /// an index the first alternative that fits the monitors, else the first one.
     bool ApplyHangingProtocol(std::optional<int> protocolIndex = {});
-    /// There is a protocol for just the series that the main study has by now, and it does not rule.
+    /// Whether there is a protocol for just the series that the main study has now, and another one or none
+    /// rules.
     bool HasBetterOne() const;
-    /// The one that places the series on the screen.
+    /// The protocol that places the series on the screen.
     std::optional<StoredProtocol> Current() const;
-    /// It was made on two monitors and stands on one.
+    /// Whether the protocol was made on two monitors and is shown on one.
     bool IsOnOneMonitor() const { return m_isOnOneMonitor; }
     /// Whether the study has a protocol of its own, which places its series.
     bool PlacesSeries() const { return !m_model.FStudyDescr.isEmpty() && m_model.Count() > 0; }
-    /// No protocol rules any more.
+    /// Ends the rule of the protocol and takes back what it has changed for all views.
     void Forget();
-    /// The main study leaves the screen for another tab: its protocol goes with it, and holds again when the
-    /// study is the main one again. BringBack places no series.
+    /// Call Keep before the main study leaves the screen for another tab, and BringBack when it is the main
+    /// one again: its protocol rules again then. BringBack places no series.
     void Keep();
     void BringBack();
 
     const THangingProtocolClass& Model() const { return m_model; }
-    /// Stored presentation states have set the scope; a protocol leaves it alone.
+    /// Stored presentation states have set the scope, so that a protocol leaves it alone.
     bool FSkipScopeChange = false;
 
 signals:
@@ -69,7 +70,7 @@ private:
     /// The menu of the alternatives, and the steps between them.
     void addCommands();
     HangingDefaults defaults() const;
-    /// Where the protocol for a study stands; without a section the general one.
+    /// Where the protocol for a study is stored; without a section the general one.
     struct Source {
         QString path, section;
         bool operator==(const Source&) const = default;
@@ -116,9 +117,8 @@ private:
     int m_current = 0;
     bool m_isOnOneMonitor = false;
     QList<Awaited> m_awaited;
-    std::unique_ptr<QObject> m_waits =
-        std::make_unique<QObject>();            ///< for the first pictures; see whenShown
-    QStringList m_tools;                        ///< of the alternative that rules
+    std::unique_ptr<QObject> m_waits = std::make_unique<QObject>();  ///< owns the connections of whenShown
+    QStringList m_tools;                                             ///< of the alternative that rules
     std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
     QMenu* HPPopup = nullptr;
     bool m_hasToolBar = false;  ///< the tool panel shows that of a protocol

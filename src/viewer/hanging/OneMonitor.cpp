@@ -8,7 +8,7 @@ namespace {
 
 constexpr int longestSide = 5;
 
-// Whether the series stands in a view of its monitor's grid.
+// Whether the series is in a view of its monitor's grid.
 bool isPlaced(const THPArray& hanging, const HangingProtocol& protocol) {
     const bool isOnSecond = hanging.FPosition > ViewPool::PerMonitor;
     const QPoint grid = (isOnSecond ? protocol.monitor2 : protocol.monitor1).value_or(QPoint(1, 1));

@@ -2,7 +2,7 @@
 
 #include "viewer/hanging/HangingProtocolFile.h"
 
-/// Protocols that were made on two monitors, where there is one.
+/// For protocols that were made on two monitors and are shown on one.
 
 /// Whether the protocol has places on the second monitor.
 bool NeedsTwoMonitors(const HangingProtocol& protocol);
@@ -10,6 +10,6 @@ bool NeedsTwoMonitors(const HangingProtocol& protocol);
 /// The smallest grid for so many views, 25 at most.
 QPoint SmallestGrid(int views);
 
-/// The same series in one grid: those of the first monitor, then those of the second. Another protocol comes
-/// back as it is.
+/// The protocol with all its series in one grid: those of the first monitor, then those of the second. A
+/// protocol for one monitor comes back as it is.
 HangingProtocol OnOneMonitor(HangingProtocol protocol);

@@ -2,8 +2,8 @@
 
 #include "viewer/hanging/HangingProtocolFile.h"
 
-/// The protocol that the editor changes: which series stands where on the reader's monitors. No widget, no
-/// file. Series are numbered from 0, in the order of the protocol.
+/// The protocol that the editor changes: which series is where on the reader's monitors. No widget, no file.
+/// Series are numbered from 0, in the order of the protocol.
 class ProtocolDraft {
 public:
     /// A view of a monitor, counted from 1 in reading order; 0: none.
@@ -22,14 +22,15 @@ public:
 
     int Count() const { return int(m_protocol.series.size()); }
     const THPArray& Hanging(int series) const { return m_protocol.series[series].hanging; }
-    /// All but the place.
+    /// Sets all but the place of the series.
     void SetHanging(int series, const THPArray& hanging);
     Place PlaceOf(int series) const;
     int At(const Place& place) const;  ///< -1 for an empty view
-    /// What stood there takes the place that the series leaves. Without a number it is taken away.
+    /// Moves the series to a place; a series that is there takes its former one. Number 0 takes the series
+    /// off the screen.
     void Put(int series, const Place& place);
 
-    /// As it is saved: nothing stands beyond a grid.
+    /// The protocol as it is saved: series beyond a grid have no place.
     HangingProtocol Protocol() const;
 
 private:

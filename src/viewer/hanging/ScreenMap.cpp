@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int edge = 2;   // around a screen and between its views
-constexpr int reach = 6;  // so near to the screen a series is not taken away
+constexpr int reach = 6;  // pixels around a screen where a dropped series is not taken away
 
 // White with a dark edge: readable on any picture.
 void paintText(QPainter& painter, const QRect& area, Qt::Alignment alignment, const QString& text,
@@ -39,7 +39,7 @@ void ScreenMap::SetChosen(int series) {
     update();
 }
 
-// Side by side, in the shape of the monitors, as large as there is room.
+// The screens are side by side, in the shape of the monitors, as large as there is room.
 QRect ScreenMap::screenOf(int monitor) const {
     const int count = m_draft.Monitors();
     const QSize room((width() - (count - 1) * betweenScreens) / count, height());

@@ -9,7 +9,7 @@
 
 /// The reader's screen in small: the views of one monitor or two, and each series where it will hang.
 ///
-/// A click chooses a series. One that is dragged to another view changes places with what stands there;
+/// A click chooses a series. One that is dragged to another view changes places with the series there;
 /// dragged out of the screen it is taken away. Series are also dropped here from a thumbnail bar.
 class ScreenMap : public QWidget {
     Q_OBJECT
@@ -33,7 +33,7 @@ public:
 
 signals:
     void SeriesChosen(int series);
-    /// Without a number: taken away.
+    /// Number 0: the series is taken away.
     void SeriesPlaced(int series, ProtocolDraft::Place place);
 
 protected:

@@ -20,7 +20,7 @@ public:
     void Show(const ProtocolDraft& draft, int series, const QString& description);
 
 signals:
-    /// By the user. Without a number: taken away.
+    /// The user has chosen a place. Number 0: the series is not shown.
     void Placed(ProtocolDraft::Place place);
     void Changed(const THPArray& hanging);  ///< all but the place
 

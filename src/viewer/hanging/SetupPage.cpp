@@ -162,7 +162,7 @@ QWidget* SetupPage::FirstField() const {
     return cbProtocols;
 }
 
-// As series descriptions are written in protocols: else it would be found in none.
+// The text is written as protocols write series descriptions: else it would be found in none.
 void SetupPage::PlusBtn1Click() {
     const QString text = THangingProtocolClass::NormalizeSeriesDescription(m_subString->text());
     const bool isNew = !text.isEmpty() && cbSubStrings->findItems(text, Qt::MatchFixedString).isEmpty();

@@ -18,7 +18,7 @@ public:
 
     /// A line for each alternative of each kind of study.
     void ShowProtocols(const QList<const HangingProtocolFile*>& files);
-    /// A text that was typed and not yet added is meant, too.
+    /// Adds a text that was typed and not yet added, and returns all.
     QStringList TakeSubStrings();
     QStringList SubStrings() const;
     void ShowDescription(const QString& description);  ///< what the open study counts as

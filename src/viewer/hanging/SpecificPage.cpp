@@ -160,7 +160,7 @@ void SpecificPage::fillStrip() {
     cbDescr->FocusThumb(idOf(m_chosen));
 }
 
-// They come from the viewer's workers.
+// Shows pictures that the viewer's workers have made meanwhile.
 void SpecificPage::fetchPictures() {
     bool isComplete = true;
     for (int series = 0; series < m_draft.Count(); ++series) {

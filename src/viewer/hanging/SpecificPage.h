@@ -16,7 +16,7 @@ class SpecificPage : public QWidget {
     Q_OBJECT
 public:
     struct Pictures {
-        QSize monitor;                                       ///< of the views on one
+        QSize monitor;                                       ///< size of the area for its views
         std::function<QImage(const QString& seriesUid)> of;  ///< null until it is made
     };
     /// Draft and study outlive the page.
@@ -25,7 +25,7 @@ public:
 
     void SetName(const QString& name);
     QString Name() const;
-    void SetDescription(const QString& description);  ///< an empty one: the study cannot be told from others
+    void SetDescription(const QString& description);  ///< what the study counts as
     QString Description() const;
     void Choose(int series);
     void Refresh();  ///< the draft has changed

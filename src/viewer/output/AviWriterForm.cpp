@@ -54,7 +54,7 @@ struct TAviWriterForm::Work {
             return QtConcurrent::run(&PartWorkers(), [this, first] { return output.Page(images, first); });
         };
         QFuture<QImage> next = render(0);
-        // It uses what lies here.
+        // The worker uses this object, so it has to end first.
         const auto end = qScopeGuard([&next] {
             if (next.isValid()) next.waitForFinished();
         });

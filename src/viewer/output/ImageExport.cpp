@@ -44,7 +44,7 @@ bool holdsPictures(const SeriesEntry& entry) {
     return !without.contains(kind) && !kind.startsWith("104.") && !IsSRSOPClass(entry.sopClassUid);
 }
 
-// As the texts in the pictures have them.
+// The image numbers that the texts in the pictures show, by SOP Instance UID.
 QHash<QString, int> imageNumbers(const TStudyInfo& study, const QString& seriesUid) {
     QList<TImageInfo> images = Archive::Instance().ImagesOf(study.StudyInstanceUID, seriesUid);
     for (const TSeriesInfo& series : study.Series)
@@ -96,7 +96,7 @@ QString ImageExport::Caption(int study) const {
     return ReplaceInvalidFileNameChars(GetStudyTabCaption(m_parts.studies.Study(study)));
 }
 
-// The pictures were chosen before the dialog opens; what stands on the screen afterwards changes nothing.
+// The pictures were chosen before the dialog opens; what the screen shows afterwards changes nothing.
 void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures) {
     if (pictures.isEmpty()) {
         ShowMessage(&m_parts.window,
@@ -189,7 +189,7 @@ void ImageExport::ExportCurrentSelectionClick() {
             owners.insert(image, study);
         }
     selected.removeIf([&](const FrameKey& image) { return !names.contains(image.text(2)); });
-    // Each file says whose picture it is.
+    // When there are several studies, each file name says whose picture it is.
     QSet<int> studies;
     for (const FrameKey& image : std::as_const(selected)) studies << owners.value(image.text(2));
     const bool areSeveral = studies.size() > 1;

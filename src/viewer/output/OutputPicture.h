@@ -7,10 +7,10 @@
 
 class TdView;
 
-/// Pictures for other programs: files, movies, the clipboard. They show images as a view does, fitted,
-/// without its scroll bar and marks; the picture dialog decides on texts and resolution.
+/// Pictures for files and movies. They show images as a view does, fitted, without its scroll bar and marks;
+/// the picture dialog decides on texts and resolution. The clipboard uses only size and layers.
 struct OutputPictures {
-    explicit OutputPictures(const TdView& view);  ///< UI thread; the rest in any
+    explicit OutputPictures(const TdView& view);  ///< in the UI thread; all else in any thread
 
     /// Texts and resolution as the picture dialog has them now.
     void TakeChoice();

@@ -93,7 +93,7 @@ bool PictureRun::MayReplace(const PictureFile& file) {
     return m_replacesAll || answer == QMessageBox::Yes;
 }
 
-// Up to the next file that is there already.
+// Writes the files up to the next one that exists already.
 void PictureRun::Next() {
     const QList<PictureFile>& files = m_work->files;
     if (m_next == files.size()) return End();

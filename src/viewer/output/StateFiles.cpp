@@ -36,7 +36,7 @@ struct StoredStates {
                 TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
-            // Of a study that was divided, the other half may have it.
+            // After a study was divided, the series may be in its other half.
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
             if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
@@ -45,7 +45,8 @@ struct StoredStates {
         merged.AddPSFromFiles(files, scope);
     }
 
-    // A full state replaces that of its series alone; others get the lowest free number.
+    // A full state takes the number of the stored one that refers to its series alone, and so replaces it.
+    // Others get the lowest free number.
     int NumberFor(const StateFile& file) const {
         if (file.groups == PRGroup::All)
             if (const int known = numbers.key({file.seriesUid}, -1); known >= 0) return known;

@@ -13,7 +13,8 @@ class InstanceLock;
 
 /// What the reader has changed in a series, on its way into the study database.
 struct StateFile {
-    /// A copy of the working state, which refers to all images; the writer leaves the state of the file.
+    /// A copy of the working state, with references to all images. The writer replaces it by the state that
+    /// is in the file.
     std::unique_ptr<TdcmPRObj> state;
     Findings findings;
     PRGroups groups;  ///< to be stored
@@ -31,9 +32,9 @@ struct StateFileOptions {
     ImageBox box;
 };
 
-/// Writers that put the changes on what the states in the study's folder say by then, and give each new state
-/// a name of its own. They go one at a time: the next one must see the files of the one before. The list
-/// stays until the last has written. So does the lock, which the first one takes: what a colleague stores
-/// before the new states are in the study's folder would be missing in them.
+/// A writer for each file. It adds the reader's changes to what the states in the study's folder say when it
+/// runs, and gives the new state its number. The writers run one after the other, since each has to see the
+/// files of those before. The first one takes the lock: without it, what a colleague stores before the new
+/// states are in the study's folder would be missing in them. Keep the lock until the last one has written.
 QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
                                  const StateFileOptions& options, InstanceLock& lock);

@@ -38,7 +38,7 @@ QString nameOf(const TStudyInfo& study, const SeriesDescription& series) {
     return GetStudyTabCaption(study) + ", " + (series.number + " " + series.description).trimmed();
 }
 
-// Why nothing of the study can be stored now; usually nothing.
+// Why nothing of the study can be stored now; empty when it can.
 QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
     if (!source.CanStore())
         return TNyLocalize::Localize("NotInDatabase", "The study is not in the database of this computer.");
@@ -47,7 +47,7 @@ QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
     return {};
 }
 
-// Without reading it: the state of a long series is large.
+// Whether the copy is there and as new as the file. Reads neither: the state of a long series is large.
 bool isCopied(const QString& file, const QString& copy) {
     return QFileInfo::exists(copy) && QFileInfo(copy).lastModified() >= QFileInfo(file).lastModified();
 }
@@ -102,7 +102,7 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
 
 bool StateStore::MayEndProgram() {
     if (!waitForFiles() || !mayLose(withNewFindings())) return false;
-    // What is left now belongs to no study here.
+    // Findings that are left belong to series of no study here.
     QStringList gone;
     for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
         if (findings.IsChanged() && Archive::Instance().StudyOf(series) == QString()) gone << series;
@@ -139,8 +139,8 @@ bool StateStore::mayLose(const StudiesWithSeries& studies) {
     return waitForFiles();
 }
 
-// Also of studies that were closed, and of those that an earlier program has left. A series may have come
-// into another study meanwhile.
+// The series with findings that are not stored, by study: also of closed studies, and from an earlier run of
+// the program. The archive is asked for the study, since a series may have come into another one.
 StateStore::StudiesWithSeries StateStore::withNewFindings() {
     StudiesWithSeries studies;
     for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
@@ -159,7 +159,7 @@ std::shared_ptr<StateStore::Order> StateStore::findingsOf(const QStringList& stu
     return order;
 }
 
-// False when something could not be stored.
+// Waits until all is written. False when something could not be stored.
 bool StateStore::waitForFiles() {
     m_hasFailed = false;
     QEventLoop wait;
@@ -176,7 +176,7 @@ QList<StateFile*> StateStore::pendingOf(const QString& seriesUid, PRGroups group
     return pending;
 }
 
-// What has changed in the series of the study.
+// Adds the changes in the series of the study to the order.
 void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroups groups, Order& order) {
     const QString obstacle = obstacleOf(record.StudyInstanceUID, source);
     const QHash<QString, Findings>& findings = m_parts.work.Now();
@@ -218,7 +218,7 @@ void StateStore::next() {
                     });
 }
 
-// A state is there when its copy in the study's folder is, where it is looked for when the study opens again.
+// A state counts as stored when its copy is in the study's folder, where the next opening looks for it.
 void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
     order.lock.unlock();
     for (qsizetype i = 0; i < stored.size(); ++i) {
@@ -252,7 +252,7 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
         m_parts.studies.Refresh(m_parts.studies.IndexOf(file.study.StudyInstanceUID));
 }
 
-// Success is a word below the pictures, which goes by itself.
+// Success is told by a short notice on the view, which disappears by itself.
 void StateStore::tell(const Order& order) {
     if (order.failures.isEmpty()) {
         const QString text = order.files.empty()

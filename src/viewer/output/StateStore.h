@@ -22,10 +22,10 @@ public:
     explicit StateStore(const ViewerParts& parts);
     ~StateStore() override;
 
-    /// All that has changed, or one group of it alone, beside what is stored already.
+    /// Stores all that has changed, or one group of it. What is stored already stays.
     void Store(PRGroups groups);
-    /// Asks what is to become of findings that no file has, also of studies that were closed. False: the
-    /// program goes on, because the reader wants it or they could not be stored.
+    /// Asks whether to store or discard findings that are not stored, also of studies that were closed. False
+    /// when the program has to go on: the reader wants it, or they could not be stored.
     bool MayEndProgram();
     /// The same before these studies are changed.
     bool MayChange(const QStringList& studyUids);
@@ -55,5 +55,5 @@ private:
 
     const ViewerParts m_parts;
     QList<std::shared_ptr<Order>> m_orders;  ///< the first one is being written
-    bool m_hasFailed = false;                ///< something since somebody waits
+    bool m_hasFailed = false;                ///< something was not stored since waitForFiles began
 };

@@ -6,20 +6,20 @@
 
 #include "viewer/ViewerParts.h"
 
-/// What goes to a program that reads files: each file once, however many frames of it are shown.
+/// Files for an outside program: each file once, however many of its frames are shown.
 struct ChosenFiles {
     QStringList files;
     QString studyUid;  ///< of the images on screen: results belong to it, whatever is shown by then
 };
 
-/// Those of the ticked images; without any an empty list.
+/// The files of the marked images; an empty list without any.
 ChosenFiles TickedFiles(const ViewerParts& parts);
-/// Those of the series on screen, or of its whole study.
+/// The files of the series in the active view, or of its whole study.
 ChosenFiles ShownFiles(const ViewerParts& parts, bool wholeStudy = false);
-/// Those of the ticked images, or of the series on screen when nothing is ticked.
+/// The files of the marked images, or without any those of the series in the active view.
 ChosenFiles TickedFilesOrSeries(const ViewerParts& parts);
 
-/// Starts a program in its own folder and tells when it has ended, or why it could not be started. It goes on
-/// when the owner, who hears nothing of it then, or the viewer ends first.
+/// Starts a program in its own folder. `ended` is called when it has ended, or with the reason why it could
+/// not be started; not when `owner` has been deleted by then. The program goes on when the viewer ends.
 void RunProgram(QObject* owner, const QString& file, const QStringList& arguments,
                 const std::function<void(const QString& problem)>& ended);

@@ -42,7 +42,7 @@ Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
     m_link.StartMurmel();
 }
 
-// Whoever goes on speaking has to know where it is filed.
+// Also names the dictation that is still open, since what is spoken now belongs to it.
 void Dictation::TellProblem(const TDictateAnswer& answer) {
     QString text, reason = answer.detail;
     switch (answer.problem) {
@@ -70,7 +70,7 @@ void Dictation::TellProblem(const TDictateAnswer& answer) {
                 {.text = text, .details = (reason + '\n' + open).trimmed(), .type = QMessageBox::Warning});
 }
 
-// One on the screen, when there is any: its header is in memory.
+// Prefers an image on the screen, whose header is in memory.
 std::shared_ptr<const TdcmHdrObj> Dictation::HeaderOf(const QString& study) const {
     for (TdView* view : QList{m_parts.active.View()} + m_parts.views.VisibleViews()) {
         const std::shared_ptr<const TdcmHdrObj> header = view->GetActiveHdrObj();

@@ -5,14 +5,14 @@
 
 class TdcmHdrObj;
 
-/// Opens a dictation for the study of the active view, in a dictation program of another house.
+/// Opens a dictation for the study that is being read, in a dictation program of another maker.
 class Dictation : public QObject {
     Q_OBJECT
 public:
     explicit Dictation(const ViewerParts& parts);
 
 private:
-    /// The header of the picture on the screen; null while another study's picture is still to come.
+    /// The header of one of the study's images; null when none has arrived.
     std::shared_ptr<const TdcmHdrObj> HeaderOf(const QString& study) const;
     void Dictate();
     void TellProblem(const TDictateAnswer& answer);

@@ -25,7 +25,7 @@ const TNyInfo& info() {
     return *TConfig::GetInstance()->GetInfo();
 }
 
-// As it stands there, but without the patient's name and other texts.
+// The picture as the view shows it, but without the patient's name and other texts.
 QImage pictureOf(const TdView& view) {
     const ViewState state = StateOf(view);
     return RenderView(state, state.client,

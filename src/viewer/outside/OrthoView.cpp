@@ -91,7 +91,7 @@ QString send(const HandOver& images, const Listener& listener) {
                                         : client.LastError();
 }
 
-// Numbered: files of several folders can have one name.
+// Copies the files under numbers, since files of several folders can have the same name.
 QString copy(const HandOver& images) {
     if (!CreateDirectoryLogged(images.folder)) return "Could not create " + images.folder;
     DeleteFilesByMask(images.folder, "*.*");

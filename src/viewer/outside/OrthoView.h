@@ -4,8 +4,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Hands the ticked images, else the series on screen, to the orthopaedic planning program: over the network
-/// when it runs, else in a folder, with which it is started.
+/// Hands the marked images, else the series in the active view, to the orthopaedic planning program: over the
+/// network when it runs, else in a folder, with which it is started.
 class OrthoView : public QObject {
     Q_OBJECT
 public:
@@ -19,5 +19,5 @@ private:
     void Ended(const QString& studyUid, const QString& problem);
 
     const ViewerParts m_parts;
-    bool m_isRunning = false;  ///< a hand-over
+    bool m_isRunning = false;  ///< images are being handed over
 };

@@ -49,7 +49,7 @@ QAction* PostProcessing::Chosen() const {
 }
 
 void PostProcessing::Run() {
-    emit PostProcPopup->aboutToShow();  // entries look then whether they can be used
+    emit PostProcPopup->aboutToShow();  // updates which entries can be used
     if (QAction* entry = Chosen(); entry && entry->isEnabled())
         entry->trigger();
     else

@@ -7,8 +7,8 @@
 class QAction;
 class QMenu;
 
-/// "PostProcPopup", the menu of the programs that go on with the images. Whoever brings one asks for the menu
-/// first, then adds the command to it.
+/// "PostProcPopup", the menu of the programs that go on with the images. Call before adding a command to it,
+/// so that the menu is there.
 QMenu* PostProcessingMenu(CommandTable& commands);
 
 /// The tool button of that menu: it repeats what was chosen last, also after the next start.

@@ -75,7 +75,7 @@ void VolumeExport::Images::Add(const StudyModel& studies, const SeriesPlace& pla
     }
 }
 
-// Ticked images stand in the order of their series, whatever the order of ticking.
+// Marked images are in the order of their series, whatever the order of marking.
 VolumeExport::Images VolumeExport::Chosen() const {
     Images images;
     if (!HasMarkedImages(m_parts)) {
@@ -117,7 +117,7 @@ void VolumeExport::ExportTo3D() {
     if (IsRunning()) return;
     const Images images = Chosen();
     if (images.slices.empty()) return;
-    // Frames of one file that do not tell their places are as far from each other as they are thick.
+    // Frames of one file that have no positions are taken to be one slice thickness apart.
     const bool isOneFile = images.slices.front().key.file == images.slices.back().key.file;
     const double thickness = isOneFile && !HasMarkedImages(m_parts)
                                  ? m_parts.active.View()->DicomData().SliceThickness.toDouble()

@@ -12,12 +12,12 @@ class SelectedImages;
 class TWorkProgressForm;
 struct SeriesPlace;
 
-/// Hands the ticked images, else the series on screen, to the 3D program as a volume, beside the reader's
-/// work.
+/// Hands the marked images, else the series in the active view, to the 3D program as a volume, while the
+/// reader goes on.
 class VolumeExport : public QObject {
     Q_OBJECT
 public:
-    /// Program, folder and memory, by which the 3D program finds the volume.
+    /// The 3D program, and the folder and the shared memory in which it finds the volume.
     struct Target {
         QString program, folder, memoryName;
     };

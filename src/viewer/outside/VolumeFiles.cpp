@@ -33,7 +33,7 @@ PixelFramePtr readSlice(TdcmHdrObj& header, const FrameKey& key) {
     return frame;
 }
 
-// What the stored values of the volume count.
+// How stored values become real ones.
 struct StoredUnit {
     double slope = 1, intercept = 0;
     bool operator==(const StoredUnit&) const = default;

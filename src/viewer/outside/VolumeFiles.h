@@ -14,7 +14,7 @@ struct VolumeOrders {
 
     VolumeOrder volume;
     int mode = Memory;
-    QString folder;      ///< for the files, with "/"; what lies in it goes first
+    QString folder;      ///< for the files, with "/"; it is emptied first
     QString memoryName;  ///< of the shared memory
     TLocalSettings settings;
     QString language;
@@ -23,7 +23,7 @@ struct VolumeOrders {
     int newSeriesNumber = 1;
 };
 
-/// Seen by both threads.
+/// Shared by the worker and the UI thread.
 struct VolumeProgress {
     int all = 0;  ///< slices
     std::atomic<int> done = 0;
@@ -31,7 +31,8 @@ struct VolumeProgress {
 };
 
 /// Writes the volume with several threads; info.ini comes last, and not after a stop. The voxels are the
-/// stored values; where slices have a scale each, they are brought to a common one. What finds no memory
-/// becomes files. Returns the memory, which the 3D program reads as long as the object lives; null without
-/// one. Throws Error when a slice cannot be read or is no slice of this volume: nothing is left out silently.
+/// stored values; where slices have a scale each, they are brought to a common one. A volume that finds no
+/// shared memory is written into files. Returns the memory, which the 3D program reads as long as the object
+/// lives; null without one. Throws Error when a slice cannot be read or does not fit, so that none is left
+/// out silently.
 std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProgress& progress);

@@ -75,7 +75,7 @@ VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness
                      .arg(qsizetype(placed.size()) - volume.slices.size() - 1));
         volume.slices << placed.back()->key;
         if (steps.back() > 0) std::reverse(volume.slices.begin(), volume.slices.end());
-        // The middle one: a scout image among the slices has no say.
+        // The median, which a scout image among the slices does not change.
         std::nth_element(steps.begin(), steps.begin() + qsizetype(steps.size() / 2), steps.end(),
                          [](double a, double b) { return std::abs(a) < std::abs(b); });
         volume.spacing = std::abs(steps[steps.size() / 2]);

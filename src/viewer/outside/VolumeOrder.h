@@ -18,8 +18,9 @@ struct VolumeOrder {
     bool isUniform = true;
 };
 
-/// Orders the pictures of a series along their normal. Those that do not tell their place are left out, and
-/// so are those that do not lie like most of them; without such a majority they are no volume. Of several at
-/// one place in a row the last one counts. The volume begins with the last picture when the series goes along
-/// the normal. Pictures of one place only lie `thickness` millimetres apart, when that is known.
+/// Orders the pictures of a series along their normal. Pictures without a position are left out, and so are
+/// those that are not parallel to most of them; without such a majority there is no volume. Of several
+/// pictures in a row at one position the last one counts. When the positions go along the normal, the volume
+/// begins with the last picture. When all pictures are at one position, they are taken to be `thickness`
+/// millimetres apart, if that is known.
 VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness = 0);

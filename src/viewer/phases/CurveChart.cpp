@@ -147,7 +147,7 @@ private:
         }
     }
 
-    // At the ends of the curves, but apart from each other.
+    // Writes each number at the end of its curve, and all of them apart from each other.
     void drawNumbers() {
         QList<std::pair<double, int>> ends;
         for (int i = 0; i < m_curves.size(); ++i)

@@ -13,7 +13,7 @@ public:
 
     void SetCurves(const QList<TimeCurve>& curves);
     void SetCurveVisible(int curve, bool visible);
-    /// What stands here, for white paper.
+    /// Draws the same curves in colours for white paper.
     void DrawOnPaper(QPainter& painter, const QRect& area) const;
     static QColor CurveColor(int curve, bool isDark);
 

@@ -34,9 +34,9 @@
 
 namespace {
 
-constexpr double samePlace = 5;  // mm from slice to slice: more, and it is other tissue
+constexpr double samePlace = 5;  // mm; slices further apart show other tissue
 
-// Date and time together: studies go on over midnight.
+// When the image was made; with the date, since studies go on over midnight.
 QDateTime momentOf(const LoadedImage& image) {
     const auto read = [](const QString& text) {
         const QDateTime seconds = QDateTime::fromString(text.left(14), "yyyyMMddHHmmss");
@@ -55,7 +55,7 @@ struct Sampling {
         MeasurementEntry region;
     };
     QList<Phase> phases;
-    QSize size{};  ///< of the images, when it counts: another one shows other tissue at the same pixels
+    QSize size{};  ///< of the images; others show other tissue at the same pixels. Empty: any
 
     struct Sample {
         MeasurementEntry region;  ///< without text where it could not be measured
@@ -115,7 +115,7 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
     connect(&parts.thumbnails, &SeriesThumbnails::PhasesWanted, this, &MultiPhase::layOut);
     for (const TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnROICreate, this, &MultiPhase::RegionCreated);
-        // While a region is dragged, the store tells nobody: its curve follows the mouse.
+        // The store sends no signal while a region is dragged, so the curve follows the mouse.
         connect(view, &TdView::OnMouseMove, this, [this](const TdView*, const QMouseEvent* event) {
             if (m_form && event->buttons() & Qt::LeftButton) m_form->Refresh();
         });
@@ -160,7 +160,8 @@ void MultiPhase::setGroup(const QString& studyUid, const QList<SeriesPlace>& pha
     m_parts.thumbnails.MarkPhases(studyUid, phases);
 }
 
-// Images that arrive can divide a series otherwise, and its sub-sequences have other numbers then.
+// Images that arrive can divide a series in another way, so that its sub-sequences get other numbers. The
+// images known before find the phases again.
 void MultiPhase::followImages(int study) {
     const QString studyUid = m_parts.studies.StudyUid(study);
     if (m_manager.Group(studyUid).isEmpty()) return;
@@ -175,7 +176,7 @@ void MultiPhase::followImages(int study) {
     setGroup(studyUid, phases);
 }
 
-// Sub-sequences go when their series is no longer divided.
+// The phases that are still there: sub-sequences disappear when their series is no longer divided.
 QList<SeriesPlace> MultiPhase::presentPhases(const QString& studyUid) const {
     const QList<SeriesPlace> present = m_parts.studies.Places(m_parts.studies.IndexOf(studyUid));
     QList<SeriesPlace> phases = m_manager.Group(studyUid);
@@ -183,7 +184,7 @@ QList<SeriesPlace> MultiPhase::presentPhases(const QString& studyUid) const {
     return phases;
 }
 
-// The same image of the next phase; behind the last one comes the first.
+// Shows the image of the same number in the next phase; after the last phase the first one.
 void MultiPhase::step(int by) {
     TdView* view = m_parts.views.ActiveView();
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
@@ -194,7 +195,7 @@ void MultiPhase::step(int by) {
     m_parts.placement.LoadSeriesIntoView(view, next, view->LoadedImageNumber());
 }
 
-// All phases side by side, going on together.
+// Shows all phases side by side and couples their views.
 void MultiPhase::layOut(const QString& studyUid) {
     const QList<SeriesPlace> phases = presentPhases(studyUid);
     const QPoint grid = m_parts.placement.GetAutoSplitLayout(1, int(phases.size()));
@@ -229,7 +230,7 @@ void MultiPhase::showStudy() {
     m_form->LoadROIDataIntoDiagram(m_parts.studies.Study(index), source && source->CanStore());
 }
 
-// The page joins the study.
+// Stores the page with the curves in the study.
 void MultiPhase::store() {
     const TStudyInfo study = m_form->Study();
     const QByteArray page = m_form->Page();
@@ -239,7 +240,7 @@ void MultiPhase::store() {
     const auto write = [=, reference = source ? source->ReferenceFile() : QString()](const QString& file) {
         const TdcmHdrObj image(reference);
         if (!image.IsValid()) throw Error(reference + " cannot be read");
-        TStudyInfo stored = study;  // a row has names for people
+        TStudyInfo stored = study;  // the row has names as people read them
         stored.PatientName = image.ReadTagValue(Tag::PatientName);
         stored.PhysiciansName = image.ReadTagValue(Tag::ReferringPhysiciansName);
         const QString pdf = file.chopped(4) + ".pdf";
@@ -261,8 +262,8 @@ void MultiPhase::store() {
     });
 }
 
-// The image of the phase that the reader sees, unless it lies elsewhere in the patient: views need not go on
-// together. Then, and where the phase is not on the screen, the one of the same place.
+// The image of the phase at the same place in the patient as the one drawn on. The image on the screen goes
+// first, unless it is at another place: views need not be coupled. Nothing when no image is near enough.
 std::optional<int> MultiPhase::imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const {
     const StudyModel& studies = m_parts.studies;
     std::optional<int> shown;
@@ -308,7 +309,7 @@ void MultiPhase::RegionCreated(const TdView* view) {
         this, [sampling] { return sampling.Run(); },
         [=, this, &store, step = store.LastStep()](const auto& outcome) {
             const QList<Sampling::Sample> samples = outcome.ValueOr();
-            // It may have been deleted meanwhile, or its study closed.
+            // The region may have been deleted meanwhile, or its study closed.
             if (!store.At(region)) return;
             TROIDataSeries series;
             QList<MeasurementEntry> others;
@@ -326,8 +327,8 @@ void MultiPhase::RegionCreated(const TdView* view) {
         });
 }
 
-// Organs move from phase to phase: what is corrected in one of them holds there. The region that was drawn
-// takes the others along, each from its own place.
+// Moves the regions of the other phases along with the one that was drawn, each from its own place. Any other
+// region moves alone, since organs move from phase to phase.
 void MultiPhase::regionDragged() {
     const auto [region, before] = std::exchange(m_grabbed, {});
     MeasurementStore& store = m_parts.data.measurements;
@@ -368,8 +369,8 @@ void MultiPhase::regionDragged() {
         });
 }
 
-// Stored regions do not tell that they belong together: one that stands at the same place in several phases
-// is one region.
+// Stored regions do not say that they belong together, so regions at the same place in several phases are
+// taken as one.
 void MultiPhase::joinRegions(const QString& studyUid) {
     struct Found {
         MeasurementStore::Id id;

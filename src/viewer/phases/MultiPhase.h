@@ -31,9 +31,9 @@ private:
 
     const ViewerParts m_parts;
     TMultiPhaseManager m_manager;
-    /// By study, one for each phase of its group.
+    /// The images of each phase in the group, by study.
     QHash<QString, QList<std::shared_ptr<const SeriesFiles>>> m_images;
-    /// Grabbed by the mouse, as it was then.
+    /// The region that the mouse has grabbed, as it was before.
     struct {
         MeasurementStore::Id id = 0;
         MeasurementEntry before;

@@ -11,7 +11,7 @@
 struct PhaseRegion {
     MeasurementStore::Id id = 0;
     QDateTime time;        ///< of the image; invalid when it tells none
-    QString text{};        ///< the region as stored: finds it again when its study was closed in between
+    QString text{};        ///< finds the region again after its study was closed
     bool isDrawn = false;  ///< by the reader; the others have followed
 };
 /// One region in all phases.
@@ -31,7 +31,7 @@ class TMultiPhaseManager : public QObject {
 public:
     explicit TMultiPhaseManager(MeasurementStore& store);
 
-    /// In the place of the study's former group; the curves stay.
+    /// Replaces the study's group; the curves stay.
     void SetGroup(const QString& studyUid, const QList<SeriesPlace>& phases) { m_groups[studyUid] = phases; }
     QList<SeriesPlace> Group(const QString& studyUid) const { return m_groups.value(studyUid); }
     bool IsSequenceGrouped(const SeriesPlace& phase) const { return Group(phase.studyUid).contains(phase); }
@@ -41,7 +41,7 @@ public:
     void ClearAllROIDataSeries(const QString& studyUid);  ///< the regions stay
     /// The series that a region belongs to; empty when it stands alone.
     TROIDataSeries SeriesOf(MeasurementStore::Id region) const;
-    /// A region has been deleted: the same region of the other phases. Its curve is gone when they are
+    /// After a region was deleted: the same region in the other phases. Its curve disappears when they are
     /// deleted, too, and comes back with them.
     QList<MeasurementStore::Id> OthersOf(const QString& measurementString) const;
 

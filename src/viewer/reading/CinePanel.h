@@ -14,7 +14,7 @@ public:
     CinePanel(const CommandTable& commands, QWidget* area);
 
     void ShowFrameRate(int rate, bool late);
-    /// Moves the slider without telling.
+    /// Moves the slider without sending SpeedChosen.
     void SetSpeed(int speed);
 
 signals:

@@ -43,7 +43,7 @@ CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& step
     AutoPlayTimer.setTimerType(Qt::PreciseTimer);
     AutoPlayTimer.setSingleShot(true);
     connect(&AutoPlayTimer, &QTimer::timeout, this, &CinePlayer::tick);
-    for (const TdView* each : views.Views())  // another study comes to the screen
+    for (const TdView* each : views.Views())  // stops when its view is emptied for another study
         connect(each, &TdView::OnFilenameChange, this, [this](const TdView* changed) {
             if (IsOn() && changed == m_view && changed->Filename().isEmpty()) Stop();
         });

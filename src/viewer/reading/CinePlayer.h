@@ -13,7 +13,7 @@ class ViewPool;
 
 /// Plays the images of the active view one after the other, each film at its own speed, unless the reader
 /// chooses one. The next image is asked for when the one before is on the screen: when pictures lag behind,
-/// the film is slower, and complete. Images are left out only of one that is faster than a screen.
+/// the film is slower, and complete. Images are left out only when the film is faster than a screen.
 class CinePlayer : public QObject {
     Q_OBJECT
 public:
@@ -53,7 +53,7 @@ private:
     TdView* m_view = nullptr;  ///< the one that plays
     int m_rate = 0;            ///< entry of the menu; 0: as the images say
     int m_interval = 40;
-    std::optional<int> m_filmTime;  ///< what the film says of its speed, while that counts
+    std::optional<int> m_filmTime;  ///< frame time from the film, unless another speed is chosen
     bool m_backwards = false;
     QTimer AutoPlayTimer;
     QElapsedTimer m_clock;

@@ -12,19 +12,19 @@ class SeriesPlacement;
 class TdView;
 class ViewPool;
 
-/// While it is on, the other views that share the patient's position with the image under the mouse go to the
-/// slice at the pointed place and mark it there, and follow when another image comes under the mouse. On
-/// while Alt is held and the mouse has been dragged with it, or until the tool button is pressed again.
+/// Shows the place under the mouse in the other views of the same frame of reference: they go to the slice
+/// there and mark the place. It is on while Alt is held and the mouse has moved, or from one click on the
+/// tool button to the next.
 class Cursor3D : public QObject {
     Q_OBJECT
 public:
     Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
 
     bool IsOn() const { return m_on; }
-    /// Alt went down: for another window or a menu, unless the mouse moves.
+    /// Alt was pressed. It is meant for another window or a menu unless the mouse moves.
     void Hold();
     void Switch(bool latch);
-    /// The mouse is over this view, or one of its tiles. Only the newest place counts.
+    /// The mouse has moved in this view or tile. Only the newest place counts.
     void PointerMoved(TdView* part, QPoint onScreen);
 
 signals:
@@ -45,7 +45,7 @@ private:
     QPoint m_pointer;                ///< on the screen
     std::optional<QPoint> m_heldAt;  ///< where the mouse was when Alt went down
     QMetaObject::Connection m_following;
-    QPointer<TdView> m_source;  ///< under the mouse; a tile goes when its view is tiled anew
+    QPointer<TdView> m_source;  ///< under the mouse; a tile is deleted when its view is tiled anew
     QTimer Cursor3DTimer;       ///< asks whether Alt is still down: its release may go to another window
     QTimer m_updating;
 };

@@ -20,7 +20,7 @@ constexpr int longestWait = 10000;  // ms for a picture that is there, whatever 
 constexpr int pixelsPerLine = 16;
 constexpr int mostBehind = 3;  // images, for a hand that is followed
 
-// The last one that the view goes to; tiles stay filled. -1 without a series.
+// The last image that the view can begin with, so that its tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
     if (!view->Files()) return -1;
     return view->Tiles().isEmpty() ? int(view->Files()->entries.size()) - 1 : view->ScrollBar->maximum();
@@ -162,8 +162,8 @@ void ImageSteps::painted(TdView* view, const FrameKey& key) {
     next();
 }
 
-// On a busy computer a picture is there long before it is painted: then it is painted now. Only what nobody
-// can see is let go, and what shows another image by now.
+// Paints at once what is loaded and not painted yet, which can take long on a busy computer. Views that
+// nobody can see, or that show another image by now, are no longer waited for.
 void ImageSteps::checkUnpainted() {
     for (TdView* view : m_unpainted.keys()) {
         const QList<TdView*> parts = view->Tiles().isEmpty() ? QList{view} : view->Tiles();

@@ -46,7 +46,7 @@ void LightBox::ShowLightBox() {
     showImage();
 }
 
-// On the monitor of the active view, at the place that it has had on another one.
+// Moves the window to the monitor of the active view, at the same place as on the monitor before.
 void LightBox::placeAtPicture() {
     const QWidget* picture = m_active.View();
     const QScreen *wanted = QGuiApplication::screenAt(picture->mapToGlobal(picture->rect().center())),
@@ -68,7 +68,8 @@ void LightBox::close() {
     FLightBoxForm->close();
 }
 
-// The patient on the screen has changed or gone: no image of the old one stays.
+// Shows the image of the active view. When that is empty, the window closes, so that no image of a former
+// patient stays.
 void LightBox::showImage() {
     if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
     const TdView* source = m_active.View()->GetActiveView();

@@ -16,12 +16,11 @@ class TLupeForm : public TNyForm {
 public:
     explicit TLupeForm(QWidget* AOwner);
 
-    /// Shows the surroundings of a point of the view, in its device pixels, and goes with what the view
-    /// shows.
+    /// Shows the surroundings of a point of the view, in its device pixels, and follows what the view shows.
     void Follow(TdView* view, QPoint position);
-    /// Draws the field anew; without an image the last picture stays.
+    /// Draws the field anew; empty when the view has no image.
     void CalculateFOV();
-    /// No picture of a patient who has left the screen stays.
+    /// Call when the studies leave the screen, so that no picture of their patient stays.
     void Clear();
     int Zoom() const;  ///< percent
 

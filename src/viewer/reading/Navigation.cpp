@@ -105,7 +105,7 @@ void Navigation::addImageCommands() {
          .enabled = possible});
 }
 
-// Over the frames of a file that has several.
+// Goes to another file of the series, past the other frames of this one.
 void Navigation::goToFile(int direction) {
     TdView* view = m_parts.views.ActiveView();
     const std::shared_ptr<const SeriesFiles> files = view->Files();

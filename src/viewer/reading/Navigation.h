@@ -14,10 +14,10 @@ public:
 
     /// The hand has moved the mouse over a view, or a tile of one.
     void PointerIsOver(TdView* part);
-    /// Also when a view has come under a mouse that rests, which points nowhere.
+    /// The same when the mouse enters it. Without effect when the view has come under a resting mouse.
     void PointerHasEntered(TdView* part);
-    /// A menu or dialog has closed. What lies under the mouse now is not meant by that, nor because the hand
-    /// leaves the mouse: first it has to come into another view, or to click.
+    /// A menu or dialog has closed. The view that is under the mouse now is not meant: first the mouse has to
+    /// move into another view, or to click.
     void WindowHasClosed();
     void PointerHasClicked() { m_uncovered = nullptr; }
     /// The view that a key, or the wheel, means: the one under the mouse when the setting

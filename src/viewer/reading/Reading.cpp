@@ -53,7 +53,7 @@ struct Reading::Features {
     WindowLevels windows;
     MeasurementCommands measurements;
     SliceSync sync;
-    ScoutPanel* scoutPanel;  // stands in the views' area, which owns it
+    ScoutPanel* scoutPanel;  // owned by the views' area
     ScoutLines lines;
     Cursor3D cursor;
     SideBarModes modes;
@@ -73,13 +73,13 @@ Reading::Reading(const ViewerParts& parts) : m_parts(parts), m_f(std::make_uniqu
 Reading::~Reading() = default;
 
 void Reading::connectFeatures() {
-    // No study is read or laid out while one of them is at work.
+    // No study is read or laid out while a film plays or the 3D cursor is on.
     const auto holdTimers = [this] {
         m_parts.display.SetTimersEnabled(!m_f->cine.IsOn() && !m_f->cursor.IsOn());
     };
     connect(&m_f->cine, &CinePlayer::Switched, this, holdTimers);
     connect(&m_f->cursor, &Cursor3D::Switched, this, holdTimers);
-    // The cursor has left the views at other images, and without their lines.
+    // The 3D cursor has brought the views to other images and removed their lines.
     connect(&m_f->cursor, &Cursor3D::Switched, this, [this](bool on) {
         if (on) return;
         m_f->lines.Draw();
@@ -130,7 +130,7 @@ void Reading::addMagnifierWindow() {
                               },
                           .checked = [magnifier] { return magnifier->isVisible(); },
                           .shortCaption = "Magn.Win."});
-    // Only the stack tool leads it.
+    // Only with the stack tool does the magnifier follow the mouse.
     connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(MouseTool::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this, magnifier](bool on) {
         TdView* view = m_parts.views.ActiveView()->GetActiveView();
@@ -140,7 +140,7 @@ void Reading::addMagnifierWindow() {
     });
 }
 
-// The tools at hand, then all windows. The presets change: the menu is filled when it opens.
+// The usual tools, then all windows. The menu is filled when it opens, since the presets can change.
 void Reading::buildContextMenu() {
     QMenu* menu = m_parts.commands.Menu(ContextMenu);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {

@@ -5,8 +5,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// What the reader does with mouse and keys once a study stands in the views: navigation, coupling of views,
-/// cine, magnifier. Makes these features, which work hand in hand, and joins them.
+/// What the reader does with mouse and keys once a study is in the views: navigation, coupling of views,
+/// cine, magnifier. Makes these features and connects them.
 class Reading : public QObject {
     Q_OBJECT
 public:

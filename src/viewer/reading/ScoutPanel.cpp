@@ -105,7 +105,8 @@ void ScoutPanel::ChooseImage(const QString& name) {
     load(name);
 }
 
-// No image of another study stays under this one's name; its own may still be on the way.
+// Shows the image of the active study, or none while that is still loading: no image of another study may
+// stay.
 void ScoutPanel::showChosen() {
     if (isHidden()) return;
     const QString studyUid = m_studies.ActiveStudyUid();

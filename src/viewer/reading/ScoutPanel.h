@@ -13,9 +13,9 @@ class TdView;
 class ViewPool;
 
 /// A small window above the views that keeps one image in sight, usually a localizer, and shows on it where
-/// the active view's image lies. Each study has its own: at first the one in the frame, then what was chosen
-/// for it. The panel is dragged by its caption and stays inside the views' area; a thumbnail dropped on it
-/// brings another image.
+/// the active view's image lies. Each study has its own: at first the active view's image, then the one
+/// chosen for it. The panel is dragged by its caption and stays inside the views' area; a thumbnail dropped
+/// on it brings another image.
 ///
 ///   +--------------------------+
 ///   | Scoutpilot        [u][x] |   imgUpdate: the active view's image; imgCancel: hides the panel
@@ -29,11 +29,11 @@ public:
     ~ScoutPanel() override;
 
     TdView& View() const { return *ScoutPilotdView; }
-    /// The image whose place is drawn.
+    /// Draws where this image lies.
     void ShowPlaceOf(const DICOMdata& image);
-    /// By frame key: the image for the study that is meant.
+    /// Chooses the image for the active study, by its frame key.
     void ChooseImage(const QString& name);
-    /// The studies have gone.
+    /// Call when the studies are closed: forgets all images and hides the panel.
     void Clear();
     void KeepScoutPanelInside();
 

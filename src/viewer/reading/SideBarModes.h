@@ -14,7 +14,7 @@ class SideBarModes : public QObject {
 public:
     enum Mode { Sync, Bind, Scope, Lines, Off };
 
-    /// Fills the side bar, which tells by these buttons what was chosen.
+    /// Adds the buttons of the modes to the side bar.
     SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines& lines);
 
 private:

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int fewestSlices = 3;     // of fewer, nothing can be said about the series
-constexpr int pairsTried = 3;       // on from the slice, before the one behind it
+constexpr int pairsTried = 3;       // from the slice on, then as many before it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 const double HalfRightAngle = 0.70710;
 constexpr double samePlace = 0.01;  // mm
@@ -31,8 +31,8 @@ std::optional<int> sliceAt(const Vec3& point, const FramePlane& alike, const Sli
                                 : never);
     const auto nearest = std::min_element(distances.begin(), distances.end());
     if (nearest == distances.end() || *nearest == never) return std::nullopt;
-    // A series may go through the body several times: downhill from the slice shown lies that of its own
-    // turn.
+    // A series may go through the body several times. Neighbours of the shown slice that are nearer and
+    // nearer to the point lead to the slice of the same pass.
     auto own = distances.begin() + std::clamp(shown, 0, int(distances.size()) - 1);
     while (own != distances.begin() && *(own - 1) < *own) --own;
     while (own + 1 != distances.end() && *(own + 1) < *own) ++own;
@@ -75,7 +75,8 @@ bool AreComparable(const FramePlane& a, const FramePlane& b) {
 std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
                                     const FramePlane& followed, const SlicePlanes& planes, int shown) {
     if (!canLead(start, now, followed)) return std::nullopt;
-    // Where the line through the middle of the leading slice met the followed one, and has moved to since.
+    // At `start` the normal through the middle of the leading slice met the followed one after `way`. At
+    // `now` the same way leads to the point looked for.
     const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed);
     const double way = (followed.position - start.middle).dot(normal) / line.dot(normal);
     return sliceAt(now.middle + line * way, followed, planes, shown);

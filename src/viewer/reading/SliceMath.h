@@ -13,8 +13,8 @@ using SlicePlanes = std::vector<FramePlane>;
 /// The zero vector for a plane that is not valid.
 Vec3 NormalOf(const FramePlane& plane);
 
-/// From one slice to the next one of the list, in mm along `normal`, which is that of the slice. Measured as
-/// near to `index` as possible, past localizers that stand among the slices.
+/// The way from one slice to the next one of the list, in mm along `normal`, the normal of the first.
+/// Measured as near to `index` as possible, past localizers among the slices.
 struct SliceStep {
     double distance = 0;  ///< 0: unknown, or several images of one place
     Vec3 normal;
@@ -29,11 +29,11 @@ double StepRatio(const SliceStep& leading, const SliceStep& following);
 /// one of them is not known.
 bool AreComparable(const FramePlane& a, const FramePlane& b);
 
-/// A series leads another one of the same frame of reference, `start` and `now` being its slices, each with
-/// the middle of its picture. The answer is the other series' slice that lies to `now` as `followed` lay to
-/// `start`: one level stays one level, also in a stack of groups that are tilted differently. Where a
-/// series goes through the body several times, the turn of the slice `shown` goes on. Nothing for planes that
-/// are not comparable.
+/// The slice of a series that follows another one of the same frame of reference. The leading series has gone
+/// from the slice `start` to `now`. The answer lies to `now` as `followed` lay to `start`: one level stays
+/// one level, also between groups of slices that are tilted differently. In a series that goes through the
+/// body several times, it is in the same pass as the slice `shown`. Nothing for planes that are not
+/// comparable.
 struct LeadingSlice {
     FramePlane plane;
     Vec3 middle;

@@ -15,7 +15,7 @@ FramePlane planeAt(const SlicePlanes& planes, int image) {
     return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
 }
 
-// The images of a series are of one size.
+// The size comes from the view's present image: all images of a series have the same.
 LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
     const DICOMdata& data = view.DicomData();
     const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
@@ -28,7 +28,7 @@ LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
-    // Another series is coupled as it stands now, and so are the others: nothing jumps.
+    // Another series is coupled at its present image, and so are the others: nothing jumps.
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
         if (view->Synchronize()) UpdateSyncFrameDistances();
     });
@@ -107,7 +107,7 @@ void SliceSync::takePlace(TdView* view, int image) {
     view->FSyncFrameDistance = step.distance;
 }
 
-// Images have arrived, or stand in another order: the pictures of the places have other numbers.
+// Images have arrived or were sorted anew: the pictures of the places have other numbers.
 void SliceSync::keepPlaces() {
     for (TdView* view : m_views.VisibleViews()) {
         if (!view->Synchronize()) continue;

@@ -15,17 +15,17 @@ class ViewPool;
 /// Synchronised views go on together by millimetres. In one frame of reference they keep the place to each
 /// other that they had when they were coupled; otherwise one goes as far as the other. Where positions are
 /// missing, they go on by the distance between their slices, or image by image. Views of planes that are not
-/// comparable leave each other alone. While a film without positions plays, others go on for as long as it
-/// does, each round its own end. A view carries its mark itself (TdView::Synchronize).
+/// comparable leave each other alone. While a film without positions plays, other such films go on at their
+/// own speed and begin again at their end. A view carries its mark itself (TdView::Synchronize).
 class SliceSync : public QObject {
     Q_OBJECT
 public:
     SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& steps);
 
-    /// Couples all views that stand on the screen with an image.
+    /// Couples all visible views that have an image.
     void CoupleAll();
-    /// The same when nobody has brought the views to one level: those that lie alike in one body go to the
-    /// level of the first one, as soon as their pictures are there.
+    /// Couples the views when the reader has not brought them to one level: those that lie alike in one body
+    /// go to the level of the first one as soon as their pictures are there.
     void CoupleAtOneLevel();
     void ReleaseAll();
     /// Ctrl and a click: takes the view out, or couples it with the active one.
@@ -51,5 +51,5 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
-    QHash<const TdView*, double> m_begun;  ///< the part of its next image that a film has come on
+    QHash<const TdView*, double> m_begun;  ///< the part of an image that a film has yet to go
 };

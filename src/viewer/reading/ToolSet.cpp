@@ -155,7 +155,7 @@ void ToolSet::choose(int index) {
     m_takesWindow = false;
     for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = way == ToolChoice::FromPoint;
-        // A change to one image only is none to the others.
+        // With the scope "Image" a change must not reach the other images.
         if (tool == MouseTool::Window)
             view->DynWindow = way != ToolChoice::AllAlike && view->Display().Scope() == 0;
         if (tool == MouseTool::ZoomPan) view->FUseScrollZoom = way == ToolChoice::WithWheel;
@@ -170,7 +170,7 @@ void ToolSet::windowTaken() {
 }
 
 void ToolSet::gestureEnded() {
-    // What has many points is rarely right at once.
+    // A drawing with many points is rarely right at once, so its points can be moved now.
     if (Current() == int(Measurement::Polygon) || Current() == int(Measurement::NorbergAngle))
         Choose(MouseTool::Modify);
 }
@@ -191,7 +191,7 @@ void ToolSet::Pressed(TdView* view) {
     const MeasurementKind* kind = KindOfTool(Current());
     const TdView* part = view->GetActiveView();
     if (!kind || !kind->facts.isRegion || !part->HasImage() || part->DicomData().HasGreyValues()) return;
-    // Later: the view is in the midst of a press.
+    // Queued, since the view is still handling the press.
     QMetaObject::invokeMethod(this, &ToolSet::TellNoRegions, Qt::QueuedConnection);
 }
 

@@ -36,13 +36,13 @@ public:
     ToolChoice Chosen() const;
     /// Without effect when there is no such tool.
     void Choose(const ToolChoice& choice);
-    /// By its number alone: when it is chosen already, its way stays. WindowFromRegion is in the hand until
-    /// it has done its work; then the tool before is back.
+    /// Chooses a tool by its number alone. A tool that is chosen already keeps its way. WindowFromRegion is
+    /// for one use; then the tool before is back.
     void Choose(int tool);
     void StartCalibration();
     /// A press on a view while another one is being calibrated gives the calibration up.
     void Pressed(TdView* view);
-    void TellNoRegions() const;  ///< on colours
+    void TellNoRegions() const;  ///< says that colour images take no regions
 
     /// Whether the magnifier has a window of its own, which takes the tool's place.
     std::function<bool()> MagnifierWindowIsOpen;
@@ -58,6 +58,6 @@ private:
     ViewPool& m_views;
     TNyForm& m_window;
     int m_chosen = 0;            ///< place in the table of tools
-    bool m_takesWindow = false;  ///< the window from a region stands before the tool chosen
+    bool m_takesWindow = false;  ///< WindowFromRegion is in use, instead of m_chosen
     bool m_calibrating = false;
 };

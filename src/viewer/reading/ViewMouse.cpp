@@ -89,7 +89,7 @@ bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
 void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
     m_stacking = false;
-    m_parts.steps.Drop();  // a press holds the images that are still running
+    m_parts.steps.Drop();  // a press stops images that are still going on
     if (event->button() == Qt::LeftButton && event->modifiers() & Qt::ControlModifier) {
         m_parts.sync.Toggle(view);
         return;

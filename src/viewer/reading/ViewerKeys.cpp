@@ -41,7 +41,7 @@ int firstKey(int code) {
     return code;
 }
 
-// As commands name their keys. Most keyboards have "+" above another character.
+// The key's code as commands name it. Most keyboards have "+" above another character.
 int codeOf(const QKeyEvent& event) {
     const int code = int(event.modifiers() & meaningful) | event.key();
     return firstKey(code == (int(Qt::SHIFT) | Qt::Key_Plus) ? int(Qt::Key_Plus) : code);
@@ -60,7 +60,7 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
-// Letters, digits, signs, blanks; also what ends a line and takes back a letter.
+// Whether the key types text: letters, digits, signs and blanks, also Enter and Backspace.
 bool isTyped(const QKeyEvent& event) {
     if (event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) return false;
     const bool edits =
@@ -75,7 +75,7 @@ bool isMenuOrDialog(const QObject* object) {
 
 }  // namespace
 
-// Keys that do what no command does, or more than one; `command` says what it is.
+// Keys that do what no command does, or more than one. The caption of `command` says what the key does.
 struct ViewerKeys::OwnKey {
     int code;
     void (ViewerKeys::*run)();
@@ -108,7 +108,7 @@ QString ViewerKeys::useOf(const QKeySequence& key) const {
     return command ? WithoutAccessKey(CommandTable::Caption(command)) : QString();
 }
 
-// It hands its keys on to the viewer.
+// The light box hands its keys on to the viewer.
 bool ViewerKeys::lightBoxIsActive() const {
     const auto* box = qobject_cast<TLightBoxForm*>(QApplication::activeWindow());
     return box && box->parentWidget() == &m_parts.window;
@@ -164,8 +164,8 @@ void ViewerKeys::type(QWidget* text, QEvent* event) {
     text->setFocus();
 }
 
-// An accent and its letter are two keys. The platform joins them only for whoever takes text: the pictures
-// answer as the report does.
+// An accent and its letter are two keys. The platform joins them only for a widget that takes text, so the
+// views answer its questions as the report does.
 bool ViewerKeys::compose(QObject* watched, QEvent* event) {
     auto* widget = watched->isWidgetType() ? static_cast<QWidget*>(watched) : nullptr;
     if (!widget || widget->window() != &m_parts.window || TakesText(widget)) return false;
@@ -187,7 +187,7 @@ void ViewerKeys::leaveMenuBar() {
     QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);  // the next menu may open
 }
 
-// Whoever has typed goes on reading: once the field has taken the key, the next ones are the viewer's.
+// After Enter or Escape in a field of the window, the next keys are the viewer's again.
 void ViewerKeys::returnFrom(QObject* field, int key) {
     const bool ends = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
     if (!ends || field != QApplication::focusWidget() || QApplication::activePopupWidget()) return;

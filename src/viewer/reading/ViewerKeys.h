@@ -13,9 +13,9 @@ class TNyForm;
 class ViewPool;
 class WindowLevels;
 
-/// All keys while the viewer's window is the active one, wherever the focus is: first the text of an open
-/// report, which takes all that is typed, then a shown document, the user's own bindings, a few keys that
-/// stand here, and those of the command table. What none of them wants goes its usual way.
+/// All keys while the viewer's window is the active one, wherever the focus is. An open report comes first
+/// and takes all that is typed; then a shown document, the user's own bindings, a few keys of this class, and
+/// those of the command table. A key that none of them wants goes its usual way.
 class ViewerKeys : public QObject {
     Q_OBJECT
 public:
