@@ -1,6 +1,8 @@
 // Compiled once for all rooms that have windows. Sources include what they use all the same.
 #pragma once
 #ifdef __cplusplus
+#include "Core.h"
+
 #include <QAction>
 #include <QApplication>
 #include <QBoxLayout>
@@ -23,6 +25,4 @@
 #include <QTableView>
 #include <QToolButton>
 #include <QWidget>
-
-#include "Core.h"
 #endif
