@@ -93,7 +93,7 @@ QString withOwnCaptions(QString page) {
     return page;
 }
 
-// Writes the dates of the table above the report as they are written here: stored pages have them year first.
+// Writes the dates in the table above the report in the user's own format: stored pages have the year first.
 QString withDatesOfThePlace(QString page) {
     static const QRegularExpression written(R"((?<![\w.-])\d{4}-\d\d-\d\d(?![\w.-]))");
     const qsizetype head = page.indexOf(QLatin1String("<hr>"));

@@ -10,7 +10,8 @@ class QHBoxLayout;
 class QTextBrowser;
 class TPDFiumViewer;
 
-/// A report's page from any character set, with captions and dates as they are written here.
+/// The text of a report's page in any character set, with captions in the user's language and dates in his
+/// format.
 QString ReportHtml(const QByteArray& page);
 
 /// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.

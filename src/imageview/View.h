@@ -62,7 +62,8 @@ public:
     void SetFiles(std::shared_ptr<const SeriesFiles> files);
     std::shared_ptr<const SeriesFiles> Files() const { return m_files; }
     int GetRefImageCount() const;
-    QString GetRefImgFilename(int number) const;  ///< counted from 1; empty outside the list
+    /// The image of this number, counted from 1; empty outside the list. Without a list the view's own file.
+    QString GetRefImgFilename(int number) const;
     int LoadedImageNumber() const { return m_loadedImageNumber; }
     void SetLoadedImageNumber(int index);  ///< counted from 0; also moves the scroll bar
     void UpdateScrollBar();

@@ -32,7 +32,8 @@ QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 QString ReasonOrLog(const QString& reason);
 
 /// Shows a failure that no window has reported, for TellForgottenFailures. The message takes no focus and
-/// waits until no dialog is open. The same words within a minute are not shown again.
+/// waits until no dialog is open. The same words are not shown again while they are on the screen, nor within
+/// a minute.
 void ShowWorkFailure(const QString& problem);
 
 /// A text with OK in the middle of a window.

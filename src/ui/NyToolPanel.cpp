@@ -215,7 +215,7 @@ void TNyToolPanel::resizeEvent(QResizeEvent* event) {
 
 void TNyToolPanel::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
-    // Later: the buttons get their new font and sheet after this panel.
+    // Queued, since the buttons get the new font and style sheet after this panel.
     if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange)
         QMetaObject::invokeMethod(this, &TNyToolPanel::SizeButtons, Qt::QueuedConnection);
 }

@@ -22,8 +22,8 @@ signals:
     void FilenameChanged(TdView* view);  ///< another image was asked for; its picture follows
     void Painted(TdView* view, const FrameKey& key);
     void StateChanged(TdView* view);  ///< window, zoom, turn, filter
-    /// Once for all signals above but Painted that come in one turn of the event loop: for check marks and
-    /// what is enabled.
+    /// Follows the signals above except Painted, once for all that come in one turn of the event loop. For
+    /// check marks and for what is enabled.
     void Updated();
 
 private:

@@ -14,7 +14,8 @@
 
 namespace {
 
-// Whether a file belongs to the patient of the active study. Keeps the answer for each study.
+// Returns a test whether a file belongs to the patient of the active study. The test asks once for each
+// study.
 std::function<bool(const QString& file)> isOfMeantPatient(const StudyModel& studies) {
     return [&studies, known = QHash<QString, bool>()](const QString& file) mutable {
         const QString studyUid = studies.StudyOf(file);

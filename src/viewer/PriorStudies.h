@@ -41,7 +41,7 @@ private:
 
     const ViewerParts m_parts;
     std::unique_ptr<TPriorManager> FPriorManager;
-    QSet<QString> m_searched;     ///< patients whose earlier studies were looked for since this opening
+    QSet<QString> m_searched;     ///< patients that need no search until other studies are opened
     QString m_searchedPatient;    ///< of the last search
     QStringList m_toStandBeside;  ///< studies on their way; the first of them will stand beside the main one
     int m_opening = 0;            ///< grows when other studies are opened

@@ -28,8 +28,8 @@ public:
 /// study, and is added to what the files say when the study is opened again.
 ///
 /// Findings are in the MeasurementStore while their study is open. Those that are not stored are also in a
-/// draft file for each series, so that a crash loses nothing. The draft is deleted when they are stored or
-/// discarded. Windows, zoom, turns and filters are kept in memory alone.
+/// draft file for each series, so that a crash loses only the last seconds. The draft is deleted when they
+/// are stored or discarded. Windows, zoom, turns and filters are kept in memory alone.
 class ReadersWork : public QObject {
 public:
     ReadersWork(const StudyModel& studies, ReadingData& data);
@@ -56,7 +56,8 @@ public:
     std::function<bool()> MayEndProgram;                          ///< asks about them
     std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
     std::function<QStringList()> StudiesWithNewFindings;
-    /// Whether the reader's work on the series is being written. Until then its files are out of date.
+    /// Whether the reader's work on the series is being written. As long as it is, the files of the series
+    /// are out of date.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}
 

@@ -239,7 +239,8 @@ void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
     layOutSecondStudy();
 }
 
-// With its first images it gets a grid of its own; after that, the reader's grid stays.
+// Chooses a grid for the second study when its first images arrive and the setting AutoTileViews is on. Later
+// images go into the grid that is there.
 void SeriesPlacement::layOutSecondStudy() {
     const QList<TdView*> views = m_pool.VisibleViews(2);
     const bool isEmpty = std::all_of(views.cbegin(), views.cend(),

@@ -52,8 +52,9 @@ public:
     void SetSecondStudy(const QString& studyUid);
     /// The same, and shows the study at once.
     void OpenSecondStudy(const QString& studyUid);
-    /// The study that is to come onto the second monitor: the next one after the main study. Empty when there
-    /// is none, when a second study is there, or when the reader has closed it.
+    /// The study to open on the second monitor: the next one after the main study. Empty when there is no
+    /// second monitor or no other study, when a second study is shown already, or when the reader has closed
+    /// it.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
     /// Whether the main study has both monitors: there is no second study, or the second monitor shows the

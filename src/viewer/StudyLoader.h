@@ -28,7 +28,8 @@ class StudyLoader : public QObject {
 public:
     StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& work, ViewPool& views);
 
-    /// Reads what the study's files say now, once it has images. Loaded is sent only the first time.
+    /// Reads what the study's files say now; without effect while it has no images. Loaded is sent only the
+    /// first time.
     void Load(const QString& studyUid);
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Files opened directly have no rows in the database: those of an installation without one, and those that
-// were never taken over.
+// Chooses database or files as the source of a study. Files, when the database has no row for it: in an
+// installation without a database, and when they were opened without being imported.
 std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
     const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
     const auto hasFiles = [](const TSeriesInfo& series) {

@@ -84,7 +84,7 @@ public:
     /// when it is not open.
     QString StudyOf(const QString& image) const;
     QString SeriesOf(const QString& image) const;
-    /// Whether the study belongs to the patient whose study commands mean.
+    /// Whether the study belongs to the patient of the active study.
     bool IsOfMeantPatient(const QString& studyUid) const;
     /// The image order of a series: the one chosen for it, else the setting ImageSortOrder as it was when the
     /// study opened.

@@ -19,7 +19,7 @@ public:
     void SetFixed(bool sideBar, bool bottomBar);
     /// Over two monitors the tool panel goes where the mouse is, also when it is fixed.
     void SetDualMonitor(bool on);
-    /// While they are locked no bar comes or goes: a thumbnail is dragged, or a tool is in use.
+    /// While `locked` is true, no bar is shown or hidden: a thumbnail is being dragged, or a tool is in use.
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
     void SetThumbsHeight(int height);
     void Arrange();

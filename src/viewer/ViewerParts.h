@@ -27,8 +27,8 @@ struct ViewerHosts {
 };
 
 /// What the window hands to its features: the parts that they work with. All of them are owned by the window
-/// and outlive the features, which know neither the window's class nor each other. Whoever wants another
-/// tool, image or layout calls these; commands by name are for keys, menus and calls from outside.
+/// and outlive the features, which know neither the window's class nor each other. To change tool, image or
+/// layout, call these parts; commands by name are for keys, menus and calls from outside.
 struct ViewerParts {
     TNyForm& window;  ///< owner of dialogs and messages
     CommandTable& commands;

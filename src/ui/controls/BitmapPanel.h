@@ -20,8 +20,8 @@ private:
     QPixmap FBitmap;
 };
 
-/// A panel with a picture as its ground, repeated like tiles. Its own picture comes before that of the
-/// holder; without either it looks like every panel.
+/// A panel with a picture as its ground, repeated like tiles: its own one, else that of the holder. Without
+/// either it looks like every panel.
 class TPaneles : public QWidget {
     Q_OBJECT
 public:

@@ -13,7 +13,7 @@ class TWinSettingsDialog : public TNyCustomForm {
 public:
     explicit TWinSettingsDialog(QWidget* AOwner = nullptr);
 
-    /// As they were saved last.
+    /// The presets as they were saved last.
     const QList<WindowPreset>& Presets() const { return m_saved; }
 
     int ShowModal() override;

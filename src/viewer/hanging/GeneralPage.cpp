@@ -193,7 +193,7 @@ QLayout* GeneralPage::makeTools(const HangingProtocol& screen) {
     note->setWordWrap(true);
     note->setFixedWidth(toolsWidth);
     note->ensurePolished();
-    note->setMinimumHeight(note->heightForWidth(toolsWidth));  // for large type, as on SpecificPage
+    note->setMinimumHeight(note->heightForWidth(toolsWidth));  // else wrapped lines are cut in large type
     cbTools->setFixedWidth(toolsWidth);
     auto* tools = new QVBoxLayout;
     tools->setSpacing(10);

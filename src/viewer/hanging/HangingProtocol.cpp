@@ -88,8 +88,8 @@ void THangingProtocolClass::Match(const TStudyInfo& study, CountedSeries counted
     const auto hasName = [&](const TSeriesInfo& series) {
         return !series.SerDesc.isEmpty() && Counts(series, study, counted);
     };
-    // Some devices describe no series at all: then the modality is their name. A single series without a
-    // description is left out, since there are protocols for such studies already.
+    // When no series of the study has a description, the modality takes its place. When only some have none,
+    // those are left out, as stored protocols of such studies leave them out, too.
     const bool isNamed = std::any_of(study.Series.begin(), study.Series.end(), hasName);
     for (const TSeriesInfo& series : study.Series) {
         const QString& name = isNamed ? series.SerDesc : series.SerModality;

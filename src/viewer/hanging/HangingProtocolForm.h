@@ -25,7 +25,7 @@ public:
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
         std::optional<StoredProtocol> shown{};  ///< on the screen
-        bool isOnOneMonitor = false;            ///< made for two monitors: saving adds an alternative
+        bool isOnOneMonitor = false;  ///< made for two monitors, shown on one: saving adds an alternative
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 

@@ -29,8 +29,8 @@ public:
     QString PathForStudy() const;
     /// The file with older protocols for such a study; empty when there is none.
     QString OlderFileOfStudy() const;
-    /// The main study with its series, as protocols are matched with it; also those that a retrieve is going
-    /// to bring.
+    /// The main study for matching with protocols, with its series and those that a retrieve has announced.
+    /// Without series when some are split: such studies are laid out automatically.
     TStudyInfo StudyToMatch() const;
     /// False while images of the study are missing and nobody knows their series.
     bool KnowsAllSeries() const;

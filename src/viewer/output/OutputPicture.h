@@ -10,11 +10,11 @@ class TdView;
 /// Pictures for files and movies. They show images as a view does, fitted, without its scroll bar and marks;
 /// the picture dialog decides on texts and resolution. The clipboard uses only size and layers.
 struct OutputPictures {
-    explicit OutputPictures(const TdView& view);  ///< in the UI thread; all else in any thread
+    explicit OutputPictures(const TdView& view);  ///< in the UI thread, like TakeChoice
 
-    /// Texts and resolution as the picture dialog has them now.
+    /// Takes over texts and resolution from the picture dialog.
     void TakeChoice();
-    /// The tiles of the view, filled from this image on.
+    /// The tiles of the view, filled from this image on. Any thread, like Single.
     QImage Page(const QList<FrameKey>& images, int first) const;
     QImage Single(const FrameKey& image) const;
     int ImagesOnPage() const;

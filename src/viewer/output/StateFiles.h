@@ -13,8 +13,8 @@ class InstanceLock;
 
 /// What the reader has changed in a series, on its way into the study database.
 struct StateFile {
-    /// A copy of the working state, with references to all images. The writer replaces it by the state that
-    /// is in the file.
+    /// A copy of the working state, with references to all images. After writing, the state that is in the
+    /// file.
     std::unique_ptr<TdcmPRObj> state;
     Findings findings;
     PRGroups groups;  ///< to be stored

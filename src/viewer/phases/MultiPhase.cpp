@@ -262,8 +262,9 @@ void MultiPhase::store() {
     });
 }
 
-// The image of the phase at the same place in the patient as the one drawn on. The image on the screen goes
-// first, unless it is at another place: views need not be coupled. Nothing when no image is near enough.
+// The image of the phase at the same place in the patient as the one drawn on: the image on the screen if it
+// is there, else the nearest. Nothing when none is near enough. Without comparable positions, the image on
+// the screen, else the one of the same number.
 std::optional<int> MultiPhase::imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const {
     const StudyModel& studies = m_parts.studies;
     std::optional<int> shown;

@@ -110,7 +110,7 @@ void ImageSteps::next() {
     const int count = isFarBehind ? m_waiting / 2 : m_waiting > 0 ? 1 : -1;
     m_waiting -= count;
     const Shown before = shown();
-    // Another study has come into the view meanwhile, perhaps.
+    // The view may show another series by now.
     if (m_placement.PlaceOf(m_stepping) != m_series || !move(m_stepping, count)) {
         m_waiting = 0;
         return;

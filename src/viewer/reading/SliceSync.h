@@ -51,5 +51,5 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
-    QHash<const TdView*, double> m_begun;  ///< the part of an image that a film has yet to go
+    QHash<const TdView*, double> m_begun;  ///< time since a film's image, as a share of its frame time
 };
