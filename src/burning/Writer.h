@@ -11,14 +11,12 @@ namespace Burning {
 /// The product's name, which is written on each disc.
 extern const char* const clientName;
 
-/// What is burnt.
 struct BurnData {
     std::uint64_t context = 0;  ///< the caller's own; comes back with each report
     std::string sourceFolder;   ///< its content becomes the disc's root
     std::u16string volumeName;
 };
 
-/// How a disc is burnt.
 class BurnOptions {
 public:
     explicit BurnOptions(bool finalize) : finalize(finalize) {}

@@ -52,7 +52,7 @@ char* errorMessage(const EmbrixError* error);
 void error_destruct(EmbrixError* error);
 void freeString(char* text);
 
-/// Sets where the complete process logs; null ends its log.
+/// Sets the one log of this module in a process; null ends it.
 void setLogCallback(LogCallback callback);
 
 EmbrixMaster* master_construct(EmbrixError** error);  // null

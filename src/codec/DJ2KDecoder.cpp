@@ -73,7 +73,8 @@ OFCondition joinFragments(DcmPixelSequence& pixels, Uint32 first, Uint32 count, 
         if (result.good()) result = item->getUint8Array(bytes);
         if (result.bad()) return result;
         if (bytes) stream.insert(stream.end(), bytes, bytes + item->getLength());
-        // Long values come from the file each time; else every frame ever shown would stay in memory.
+        // Drops a long value, which can be read from the file again. Otherwise all frames would stay in
+        // memory.
         item->compact();
     }
     return EC_Normal;

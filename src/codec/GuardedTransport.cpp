@@ -24,8 +24,8 @@ public:
                       const std::function<bool()>& isCancelled)
         : DcmTCPConnection(openSocket), m_isGivenUp(isGivenUp), m_isCancelled(isCancelled) {}
 
-    // Returns 0, like a closed connection, when nobody wants the data any more. DCMTK does not ask for
-    // available data first when it waits for an association, so this has to.
+    // Waits for data before it reads, so that a request that was given up ends. DCMTK itself does not do so
+    // when it opens an association. Returns 0, like a closed connection, after a minute of silence.
     ssize_t read(void* buffer, size_t size) override {
         if (m_isGivenUp && !networkDataAvailable(longestSilence)) return 0;
         // Many peers send an answer in two parts, the second one when we confirm the first.
@@ -79,7 +79,8 @@ private:
     CommandWatch m_watch;
 };
 
-// Ends connections to a peer that has lost its power or its cable. Waiting for its answer would never end.
+// Lets the system end the connection when the peer has lost its power or its cable. Otherwise waiting for an
+// answer would never end.
 void noticeLostPeer(int socket) {
     const auto set = [&](int level, int option, int value) {
         setsockopt(socket, level, option, &value, sizeof(value));

@@ -34,8 +34,9 @@ private:
 ///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
-    /// Both are asked once a second while the peer sends or takes nothing. isGivenUp ends the connection;
-    /// isCancelled ends it when the peer has taken nothing for 5 seconds. Empty functions count as false.
+    /// isGivenUp is asked once a second while the peer sends or takes nothing, and ends the connection.
+    /// isCancelled is asked while it takes nothing, and ends it after 5 such seconds. Empty functions count
+    /// as false.
     explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {},
                                    std::function<bool()> isCancelled = {})
         : m_isGivenUp(std::move(isGivenUp)), m_isCancelled(std::move(isCancelled)) {}

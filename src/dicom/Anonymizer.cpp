@@ -161,7 +161,8 @@ QString firstDayOfYear(const QString& date) {
     return day.isValid() ? QString("%1-01-01").arg(day.year(), 4, 10, QChar('0')).remove('-') : QString();
 }
 
-// Moves the day of each value, and keeps what stands behind it. Without a whole day only the year stays.
+// Moves each date by `days`, and keeps the time behind it. Without `days` the date is removed. Of a value
+// without a complete date only the year stays.
 QString moved(const QString& dates, std::optional<qint64> days) {
     QStringList values = dates.split('\\');
     for (QString& value : values) {
@@ -195,7 +196,7 @@ bool isUnspaced(const QString& word) {
     return word.contains(scripts);
 }
 
-// Finds a word of a name in a PlainText. A short one counts only with a capital: "No", not "no".
+// The pattern of a name's word in a PlainText. A short word counts only with a capital: "No", not "no".
 QString patternOf(const QString& word) {
     const QString letters = ComparableWord(word);
     const bool isShort = letters.size() <= 3;
@@ -326,7 +327,7 @@ public:
         for (const QString& number : rules.m_identities) numbers << QRegularExpression::escape(number);
         m_words = anyOf(words, R"((?<![\p{L}\p{M}]))", R"((?:'?s)?(?![\p{L}\p{M}]))");
         m_unspaced = anyOf(unspaced, "", "");
-        // A part of a UID is no such number.
+        // A patient's number is not looked for inside of UIDs.
         m_numbers = anyOf(numbers, R"((?<![\p{L}\p{N}])(?<!\p{N}\.))", R"((?![\p{L}\p{N}])(?!\.\p{N}))");
         const QDate before = rules.m_studyDate;
         if (before.isValid())

@@ -15,7 +15,7 @@ bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value);
 /// Replaces the element; the text is encoded in the dataset's character set.
 bool SetTagString(IDcmDataset& dataset, TTagArray tag, const QString& value);
 bool SetTagString(IDcmDataset& dataset, TTag tag, const QString& value);
-/// The same in Windows-1252, whatever the dataset says.
+/// Replaces the element; the text is encoded in Windows-1252, whatever the dataset says.
 bool SetTagAnsiString(IDcmDataset& dataset, TTagArray tag, const QString& value);
 
 /// The character set in which this workstation writes an object made from the dataset; null counts as one

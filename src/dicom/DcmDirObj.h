@@ -49,7 +49,8 @@ public:
     /// The file that a record of this directory names: plain components only, looked up below the directory's
     /// folder without regard to case and to the endings that some discs add. Empty when there is none.
     static QString FindReferencedFile(const QString& folder, const QString& referencedFileId);
-    /// The same. For a missing file it gives the path where it should lie, so that the user can be told.
+    /// Like FindReferencedFile, but for a missing file the path where it should lie, so that the user can be
+    /// told.
     static QString ReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:

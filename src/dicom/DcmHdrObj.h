@@ -43,8 +43,8 @@ public:
     /// Reads a file, or the file of a frame name ("FILE#FRM3"). Never throws: an unreadable file leaves the
     /// object empty, which IsValid tells.
     void SetFileName(const QString& name);
-    /// The same without looking for other spellings of the name. An unchanged file is not read again unless
-    /// SetForceReload asked for it.
+    /// Reads the file of exactly this name. Without such a file the object stays as it was. An unchanged file
+    /// is not read again unless SetForceReload asked for it.
     void ReadDCMHeader(const QString& fileName);
     /// Reads a DICOM file from memory.
     void ReadBuffer(const QByteArray& image);
@@ -165,7 +165,7 @@ public:
     int GroupCount() const;
     bool HasMetaHeader() const { return !m_entries.empty() && m_entries.front().key >> 16 == 2; }
 
-    /// The same walk with a position that the object remembers. Look-ups, copying and saving do not move it.
+    /// A walk with a position that the object remembers. Look-ups, copying and saving do not move it.
     /// Texts are keys like "$0010", empty at the end.
     QString GotoFirstGroup();
     QString GotoNextGroup();

@@ -265,7 +265,7 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
             "Error: empty ReferencedFileID value. DirectoryRecordType IMAGE must reference a file. Record "
             "can not be "
             "included to DICOMDIR.");
-    // Of UTF-8 this changes only the letters a to z.
+    // toUpper changes only the letters a to z, so the text stays UTF-8.
     const QByteArray id = referencedFileId.toUtf8().toUpper().replace('/', '\\');
     for (const QByteArray& component : id.split('\\'))
         if (component.size() > 8)

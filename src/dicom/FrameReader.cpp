@@ -91,8 +91,8 @@ void describeWords(PixelFrame& frame, const FrameLayout& layout) {
     frame.isSigned = layout.isSigned;
 }
 
-// Limits values to what the stored bits can hold. Lossy coding leaves larger ones, and some programs have
-// stored them unpacked. Merely cut to their bits, the brightest places would be black.
+// Limits values to what the stored bits can hold. Lossy coding leaves larger ones, which some programs keep
+// when they decompress a file. Merely cut to their bits, the brightest places would be black.
 void limitLossy(const TdcmHdrObj& header, const FrameLayout& layout, QByteArray& stored) {
     if (layout.bitsAllocated != 16 || layout.bitsStored == 16 || layout.highBit + 1 != layout.bitsStored)
         return;

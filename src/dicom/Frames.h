@@ -21,7 +21,8 @@ struct FrameKey {
 };
 
 /// The number of frames to believe when an object claims so many: damaged and made-up headers claim any
-/// number. At least 1, and no more than the file has room for. Both sizes have the same unit, at first bytes.
+/// number. At least 1, and no more than the file has room for. `room` and `smallestFrame` have the same unit,
+/// usually bytes.
 int BelievableFrames(qint64 claimed, qint64 room = std::numeric_limits<qint64>::max(),
                      qint64 smallestFrame = 10);
 

@@ -23,8 +23,8 @@ enum class PatientMatch {
     LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
     Corrected,  ///< ID or birth date differs
     Renamed,    ///< only the name differs
-    Another     ///< neither name nor ID is the same, or two of the three differ. What either side lacks is
-                ///< not the same; a lacking birth date makes no difference.
+    Another     ///< neither name nor ID is the same, two of the three differ, or AreNamesakes. What either
+                ///< side lacks is not the same; a lacking birth date makes no difference.
 };
 
 /// The one place that compares patients. Names are compared by ComparableName, IDs regardless of case.

@@ -7,5 +7,5 @@
 /// stays.
 bool TranscodeDicomFile(const QString& source, const QString& target, int quality, int syntax,
                         QString& error);
-/// The same into explicit VR little endian.
+/// Writes a copy in explicit VR little endian, as TranscodeDicomFile does.
 bool DecompressDicomFile(const QString& source, const QString& target, QString& error);

@@ -29,10 +29,10 @@ constexpr VrRow rows[] = {
     {"UV", true, false, 8, 8, false},
 };
 
-// Row number + 1 for each pair of letters, so that a look-up costs no search.
 constexpr int place(char first, char second) {
     return (first - 'A') * 26 + (second - 'A');
 }
+// The row of each pair of letters, counted from 1, so that a look-up costs no search. 0 when there is none.
 constexpr auto rowOfLetters = [] {
     std::array<quint8, 26 * 26> result{};
     for (quint8 i = 0; i < std::size(rows); ++i)

@@ -56,7 +56,7 @@ PdfFile::State CheckPdf(const QByteArray& content) {
     const auto document = Poppler::Document::loadFromData(content);
     if (!document) return PdfFile::State::Damaged;
     if (document->isLocked()) return PdfFile::State::Locked;
-    // Poppler repairs a file whose end is missing from what is left; pages may be lost.
+    // Poppler repairs a file without its end, but pages may be lost.
     if (document->xrefWasReconstructed() && !content.right(tail).contains("%%EOF"))
         return PdfFile::State::Damaged;
     for (int i = 0; i < document->numPages(); ++i)

@@ -19,7 +19,7 @@ public:
 
     /// The painter counts device pixels from the view's upper left corner, whatever the scaling of the
     /// screen. `exposed` is the part that will be seen. Called in any thread, for one picture at a time. A
-    /// layer may keep what it has prepared for the next call, if it then compares it with the state.
+    /// layer may keep what it has prepared, but must check in the next call that it still fits the state.
     virtual void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                        const QRect& exposed) = 0;
 

@@ -42,7 +42,7 @@ QString* labelOf(TdcmOverlay& record, const QString& line) {
     return nullptr;
 }
 
-// Decimal, or hexadecimal behind "$" or "0x", with or without a sign.
+// Reads a number: decimal, or hexadecimal behind "$" or "0x", with or without a sign.
 bool readColor(QString text, int& color) {
     text = text.trimmed();
     const bool negative = text.startsWith('-');

@@ -13,7 +13,7 @@
 bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b);
 
 /// How far the pixel under the target's pointer lies from the plane of the source, in mm. -1 without a pixel
-/// or plane, and in the first column and row.
+/// or plane, and in the first column or row.
 double CalculateDistance(const DICOMdata& source, const DICOMdata& target);
 
 /// Signed distance of the target's middle from the plane of the source: 0 and not parallel for planes at

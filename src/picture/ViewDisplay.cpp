@@ -62,7 +62,7 @@ DisplayMemory ViewDisplay::memoryWithWishes() const {
     return memory;
 }
 
-// Makes the state refer to the image: what is recorded or measured on others is not stored.
+// The state that records values of the image. It now refers to the image, since it stores nothing for others.
 TdcmPRObj* ViewDisplay::presentationFor(const LoadedImage& image) {
     if (!m_settings.PresState || !image.header || image.data.SerInstUID.isEmpty()) return nullptr;
     TdcmPRObj* presentation = m_settings.PresState->AddPS(image.data.SerInstUID);

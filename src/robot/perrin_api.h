@@ -23,8 +23,9 @@ std::int32_t CheckConnection(const char* ipAddress);
 /// Tells the service where the next project lies; it finds the folder under the same path.
 std::int32_t RobotBurn(const char* ipAddress, const char16_t* projectFolder);
 
-/// Sets the directory of Perrin.log, which gets the reason of each failure, with advice. It ends with a
-/// slash, since the file's name is put right behind it. Without this call there is no log.
+/// Sets the directory of Perrin.log, which gets the reason, with advice, when the service cannot be reached.
+/// The text ends with a slash, since the file's name is put right behind it. Without this call there is no
+/// log.
 void SetLogFileDirectory(const char16_t* directory);
 
 /// The pipe's name, with "%s" in the place of the address; at first "\\%s\pipe\RobotPipe".

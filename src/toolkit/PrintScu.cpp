@@ -24,7 +24,7 @@ void putReference(DcmItem& item, const char* sopClass, const std::string& instan
     item.putAndInsertString(DCM_ReferencedSOPInstanceUID, instance.c_str());
 }
 
-// Values that every film and image needs, in the order in which a message names them.
+// The values that a printer has to accept, in the order in which a message names them.
 const std::pair<DcmTagKey, const char*> needed[] = {
     {DCM_NumberOfCopies, "copies"},
     {DCM_FilmSizeID, "film size"},

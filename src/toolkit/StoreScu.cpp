@@ -185,8 +185,8 @@ bool StoreScu::Store(const char16_t* callingAE, const char16_t* calledAE, const 
 
 void StoreScu::sendBatch(Request& request, const Peer& peer, const Batch& batch) {
     std::optional<Association> association;
-    // Some nodes break off at an object that they dislike. The next objects get a new association, unless
-    // that one breaks off at its first object, too.
+    // Some nodes break off at an object that they dislike, so the next object gets a new association. When a
+    // node breaks off at that one, too, the rest is not sent.
     for (int attempts = 2; const File* file : batch.files) {
         if (request.isCancelled()) break;
         if ((!association || !association->isOpen()) && attempts > 0) {

@@ -58,7 +58,8 @@ private:
         if (!figure) return;
         const QSizeF picture = geometry.storedSize();
         const double column = lengthOnScreen(geometry, {1, 0}), row = lengthOnScreen(geometry, {0, 1});
-        // Whether a place is in a corner or outside. Images that cover this one are not drawn.
+        // Whether a place is in a corner of the picture or beyond. An image that ends only there covers this
+        // one, and is not drawn.
         const auto atBorder = [&](QPointF image) {
             return std::min(image.x(), picture.width() - image.x()) * column < border &&
                    std::min(image.y(), picture.height() - image.y()) * row < border;

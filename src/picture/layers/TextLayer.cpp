@@ -266,7 +266,7 @@ public:
     void paint(QPainter& painter, const ViewState& state, const ViewGeometry& geometry,
                const QRect&) override {
         if (!state.image || !state.picture) return;
-        // Texts are read from the header again only when image, window, zoom or language have changed.
+        // Texts are only made again when image, template, language, window or zoom has changed.
         const Key now{state.image,      state.texts,       LanguageFile(),
                       state.grey.width, state.grey.center, geometry.zoom()};
         if (now != m_key) {

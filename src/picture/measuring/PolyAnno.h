@@ -6,13 +6,13 @@
 /// A polygon while it is drawn: points are added until one comes near the first again.
 class TPolyAnno {
 public:
-    /// Adds a point; false when the polygon is closed. From the third point on, one less than `closeDistance`
-    /// from the first in both directions closes it: that point and the one before it, which only followed the
-    /// mouse, are dropped.
+    /// Adds a point; false when the polygon was closed before. From the third point on, one less than
+    /// `closeDistance` from the first in both directions closes it: that point and the one before it, which
+    /// only followed the mouse, are dropped.
     bool AddPoint(int x, int y, int closeDistance = 8);
     /// Moves the last point, which follows the mouse. False when the polygon is closed or empty.
     bool ReplaceLastPoint(int x, int y);
-    /// Chooses the first point less than 5 pixels away in both directions.
+    /// Makes the first point active that is less than 5 pixels away in both directions, else none.
     void SetAIifNearPolyPoint(int x, int y);
     void ReplaceActivePoint(int x, int y);
 

@@ -8,7 +8,7 @@
 #include "picture/ViewGeometry.h"
 #include "picture/pixels/GreyTable.h"
 
-/// Stored values scaled to the screen, before they are mapped to colours. They serve every window.
+/// Stored values scaled to the screen, before they are mapped to colours. They fit every grey-scale window.
 struct ScaledPixels {
     QRect place;  ///< on the screen, device pixels
     int samples = 1, bitsAllocated = 8;

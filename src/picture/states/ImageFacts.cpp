@@ -17,7 +17,7 @@ namespace {
 PRWindow shownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth > 0) return {info.windowCenter, info.windowWidth, info.voiFunction};
     if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
-    // Not through the header, which is kept and would keep its file open.
+    // Not read by header.ReadFrame: the header is kept, and would keep its file open.
     const PixelFramePtr pixels = PixelAccess().ReadFrame(header, frame);
     GreyScale grey;
     grey.slope = info.slope != 0 ? info.slope : 1;

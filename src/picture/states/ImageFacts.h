@@ -18,7 +18,7 @@ struct ImageFacts {
     TPixelSpacing shape;
     double slope = 1, intercept = 0;
     PRWindow window;                           ///< the one it is shown with; a computed one when it has none
-    GreyWindow fileWindow, tableWindow;        ///< none: no width; tableWindow: behind the VOI table
+    GreyWindow fileWindow, tableWindow;        ///< tableWindow is the one behind the VOI table
     std::shared_ptr<const TdcmHdrObj> header;  ///< null when the file cannot be read
     std::shared_ptr<const ValueTable> voiTable;
 };

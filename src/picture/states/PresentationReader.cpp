@@ -236,7 +236,8 @@ private:
         }
     }
 
-    // Reads the reader's change to all images. Each also has a window of its own in the file.
+    // Reads by how much the user has changed the windows of all images. For other programs the file also has
+    // the resulting windows.
     void ReadSeriesWindow() {
         const auto value = [this](int place) { return m_data.ReadTagValue(PRTag::SeriesWindow, place); };
         std::optional<PRWindow> window = toWindow(value(1), value(2));

@@ -145,7 +145,7 @@ public:
     /// Runs `set`. What it records for the series counts as set by a hanging protocol. Single images keep
     /// their values.
     void RecordForProtocol(const std::function<void()>& set);
-    void ForgetProtocol();
+    void ForgetProtocol();  ///< removes what a hanging protocol has set
     /// Replaces groups by those that a later state carries for the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
     /// Takes over what is stored, except findings and the kinds that the reader has changed.

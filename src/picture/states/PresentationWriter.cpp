@@ -27,7 +27,7 @@ QByteArray pairText(QPoint point) {
     return QByteArray::number(point.x()) + '\\' + QByteArray::number(point.y());
 }
 
-// Vertical and horizontal size of a pixel, as whole numbers.
+// The proportion of a pixel's height to its width, in whole numbers.
 QByteArray aspectText(const TPixelSpacing& shape) {
     if (!(shape.X > 0 && shape.Y > 0) || std::abs(shape.Y / shape.X - 1) <= 0.01) return "1\\1";
     return QByteArray::number(qRound(1000 * shape.Y / shape.X)) + "\\1000";
