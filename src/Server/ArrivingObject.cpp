@@ -10,7 +10,7 @@
 namespace {
 
 constexpr qsizetype longestHeader = 4 << 20;
-constexpr int mostMistaken = 50;           // places like the pixels: each costs a check of the header
+constexpr int mostMistaken = 50;           // places that look like the pixels; each costs a check
 constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
 constexpr quint32 elementSize = 12;  // bytes of an explicit OW element before its value, or of a group length
 

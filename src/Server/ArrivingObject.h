@@ -22,7 +22,7 @@ struct StoredForm {
 /// Writes an object into a new file while it arrives. The header is held until the pixels begin, and then
 /// written in the form that the server stores, so that everything is written only once. Objects with
 /// compressed pixels, with a damaged or very long header, or with anything behind the pixels are written as
-/// they come, and have to be encoded anew afterwards.
+/// they come. If the settings want another form, they are encoded anew afterwards.
 class ArrivingObject : private DcmConsumer {
 public:
     /// Writes the file header for a dataset of this syntax.
@@ -67,8 +67,8 @@ private:
     const FileHeader m_fileHeader;
     Phase m_phase = Phase::Header;
     QByteArray m_held;                       ///< the header as it came, up to the first pixel
-    qsizetype m_searched = 0;                ///< bytes of it already searched for the pixels
-    int m_mistaken = 0;                      ///< places that only looked like their beginning
+    qsizetype m_searched = 0;                ///< bytes of m_held that were searched for the pixels
+    int m_mistaken = 0;                      ///< places that only looked like the pixels
     quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes
     bool m_isReformed = false;
 };

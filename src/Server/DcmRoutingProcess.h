@@ -22,8 +22,8 @@ enum eRoutingProcessStatus {
     eRoutingFinished  ///< delivered, given up, or never got a file
 };
 
-/// Sends the objects of one received association to the destination of one rule. Every operation may be
-/// called from any thread.
+/// Sends the objects of one received association to the destination of one rule. Every operation but
+/// WatchSilence may be called from any thread.
 class DcmRoutingProcess {
 public:
     /// `number` counts the rules that apply to the association. Only the number of attempts and the wait time

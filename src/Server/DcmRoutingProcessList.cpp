@@ -108,7 +108,7 @@ void DcmRoutingProcessList::ProcessList() {
 }
 
 bool DcmRoutingProcessList::startProcess(const std::shared_ptr<DcmRoutingProcess>& process) {
-    // Set before the thread starts, since that can fail before Add returns.
+    // Called before the thread starts, since the attempt can have ended when Add returns.
     process->SetRunning();
     try {
         m_threads.Add([process] { process->StartRouting(); }, process->GetName());

@@ -115,7 +115,8 @@ bool DcmStoreSCP::loadSettings() {
 }
 
 void DcmStoreSCP::setUpHostLookup() {
-    // The toolkit would ask on the accepting thread, where a silent name server stops all reception.
+    // The toolkit would ask for host names on the accepting thread, where a silent name server stops all
+    // reception.
     dcmDisableGethostbyaddr.set(OFTrue);
     const bool enabled = m_configuration.server.advanced.enablehostlookup;
     OFLOG_INFO(getScpLogger(), "Host lookup via reverse DNS is " << (enabled ? "enabled" : "disabled"));
@@ -209,7 +210,7 @@ bool DcmStoreSCP::initDatabase() {
     }
 }
 
-// Reports copies that a killed server has left. A server that stops reports them itself.
+// Reports the copies that a killed server has not forwarded. A server that stops reports them itself.
 void DcmStoreSCP::tellWhatWasNotForwarded() {
     for (const WaitingCopies::Copies& copies : WaitingCopies::TakeFormer()) {
         OFLOG_ERROR(getScpLogger(), "Not forwarded to " << copies.destination.toStdString()

@@ -30,8 +30,8 @@ struct RoutedFile {
 
     /// Reads a file, except for its large values.
     static RoutedFile Read(const std::string& path);
-    /// Gives the received file a second name. Its content stays as it came, whatever happens to the stored
-    /// object. The text is the path.
+    /// Gives the received file a second name and returns that path. Its content stays as it came, whatever
+    /// happens to the stored object.
     static std::shared_ptr<const std::string> Link(const std::string& received);
 };
 
@@ -46,8 +46,8 @@ public:
     static constexpr int longestTry = 30;
 
     /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
-    /// it. Soon after `stop` is set, a run ends. `isNodeSilent` is true while the node has owed an answer for
-    /// a minute.
+    /// it. Soon after `stop` is set, a run ends. `isNodeSilent` becomes true when the node has owed an answer
+    /// for a minute, or has not reacted to an attempt to connect for half a minute.
     DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
                 const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 

@@ -23,8 +23,8 @@ public:
         const std::lock_guard lock(m_mutex);
         return m_taken.Count({node, file.sopInstance}) >= 10;
     }
-    /// Whether the object has come back from the node within the last hour: it is a copy that was made here
-    /// for the node, or a copy of an object that the node got from here.
+    /// Whether the object is only a copy of what the node has got from here within the last hour: the copy
+    /// that was made here for the node, or one that another server has made.
     bool HasTakenCopy(const std::string& node, const RoutedFile& file) const {
         const std::lock_guard lock(m_mutex);
         const Entry copy{node, file.sopInstance};
@@ -73,6 +73,6 @@ private:
     };
 
     mutable std::mutex m_mutex;
-    LastHour m_taken, m_sent;  ///< by their UIDs here, and by those that they were sent with
+    LastHour m_taken, m_sent;  ///< objects by their UIDs here, and by those they were sent with
     std::set<Entry> m_refused;
 };

@@ -82,13 +82,14 @@ std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}
     return {file.st_dev, file.st_ino};
 }
 
-// Then the defaults hold, for viewers too: with the former settings it would store where nobody looks.
+// Whether server.xml is gone. Viewers then use the default folders, and a server with its former settings
+// would store where nobody looks.
 bool areSettingsDeleted() {
     return access(GetConfigurationFile().c_str(), F_OK) != 0 && errno == ENOENT;
 }
 
-// Of the default folder that was deleted: a program that has started since has made it anew and empty, and
-// this server still has the former one open.
+// Whether the default image folder was deleted, and a program that has started since has made it anew. This
+// server still has the former one open.
 bool isImageFolderNew() {
     const QString folder = QDir::cleanPath(Folders::database());
     return !StorageFolders::noted().contains(folder) && QFileInfo::exists(folder) &&

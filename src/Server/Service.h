@@ -35,7 +35,7 @@ protected:
     virtual bool Run() = 0;
     /// From any thread, also more than once.
     virtual void OnStop() = 0;
-    /// What the service must find at its start, as an installation on a disc of its own.
+    /// Folders whose discs must be mounted before the service starts.
     virtual QStringList Folders() const { return {}; }
 
     /// Tells the service manager, when there is one, how the service is getting on.

@@ -96,7 +96,8 @@ std::string systemReason() {
     return qt_error_string(errno).toStdString();
 }
 
-// A study that is deleted at this very moment takes the folder with it: then it is made once more.
+// Moves a file to its place and makes the folders. Tries twice, since a study that is deleted at this moment
+// takes its folder with it.
 bool moveInto(const std::string& file, const std::string& place) {
     const std::string seriesFolder = folderOf(place),
                       studyFolder = folderOf(seriesFolder.substr(0, seriesFolder.size() - 1));

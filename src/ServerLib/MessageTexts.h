@@ -5,7 +5,7 @@
 
 #include <string>
 
-/// The parameters of an association, or a command, as many lines for the log.
+/// The parameters of an association, or a command, as a text of several lines for the log.
 inline std::string messageText(T_ASC_Parameters* parameters, ASC_associateType type) {
     OFString text;
     return ASC_dumpParameters(text, parameters, type).c_str();

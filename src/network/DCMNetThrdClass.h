@@ -53,8 +53,8 @@ public:
     QString DestinationAET;  ///< of a retrieve or move; empty: the calling title
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
-    /// The files of these rows that the database lists. Missing ones fail by their names. Other files in the
-    /// image box folders of the rows are sent, too, and are in this list after the job.
+    /// The files of the rows to send, as the database lists them. A missing one is reported as a failure.
+    /// Other files in the image box folders of the rows are sent, too, and are in this list after the job.
     QStringList ListedFiles;
     QString PreferredTransferSyntax;
     bool AlwaysReload = false;        ///< retrieve also what is local
@@ -75,7 +75,7 @@ public:
     void SetRemoteAET(const QString& title);
     QString RemoteAET() const;
 
-    /// Sets the rows to work on and empties the list of files.
+    /// Sets the rows to work on and clears Filenames.
     void SetStudyInfoArray(const TArrStudyInfo& rows);
     const TArrStudyInfo& StudyInfoArray() const { return FStudyInfoArray; }
     /// The files to send.

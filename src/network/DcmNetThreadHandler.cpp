@@ -193,7 +193,7 @@ void TDcmNetThreadHandler::DeliverProgress() {
     QList<Job> jobs;
     for (const Running& running : m_threads) jobs << running.job;
     for (const Job& job : jobs) {
-        // The abort missed a request that was just being prepared.
+        // An abort can miss a request that is just being prepared, so it is repeated.
         if (job->FAbort) job->m_client.Cancel();
         if (m_isClosing) continue;  // the windows that have asked are gone
         guarded("OnUnits", [&] { job->DeliverProgress(); });

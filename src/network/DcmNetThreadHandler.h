@@ -77,7 +77,7 @@ private:
     void ReleaseStudies();
 
     QList<Job> m_jobs;
-    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< protect their studies
+    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< protect the jobs' studies
     std::vector<Running> m_threads;
     Job m_runningRetrieve;
     int m_lastId = 0;

@@ -122,8 +122,8 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
              {row.StudyInstanceUID, DisplayName(row), Reason(TDCMNetClass::NoSuchImages)});
 }
 
-// Another patient's images would replace the stored ones. The archive is asked, since rows of the local
-// database do not say whom it names, and it can have changed that since its list was read.
+// Whether the archive has the study as another patient's, whose images would replace the stored ones. Asks
+// the archive itself, since the row can be from the local database, or older than a change in the archive.
 bool MoveRun::NamesAnother(const TStudyInfo& row) {
     TalkToNodeOf(row);
     TStudyInfo study;
@@ -224,7 +224,8 @@ void MoveRun::PlanTickedSeries(const TStudyInfo& row, int serCount) {
     }
 }
 
-// Talks to the node that the row was found on. Only a move of whole studies uses the job's node.
+// Directs the next requests to the node that the row was found on. Only a move of a whole study uses the
+// job's node.
 void MoveRun::TalkToNodeOf(const TStudyInfo& row) {
     const bool isOwnNode = !IsRetrieve() && row.Checked == TriStateCheck::Checked;
     Client().IP = isOwnNode ? m_job.IP : row.ServerIP;

@@ -22,8 +22,8 @@ public:
     /// Puts the key under its own tag, whatever the site's rules say.
     void Put(TTagArray key, const QString& value);
     void PutExposed(TTagArray key, const QString& value);
-    /// Like PutExposed, but a value that does not fit the character set fails the query, which would find
-    /// something else.
+    /// Like PutExposed, but a value that does not fit the character set fails the query, which would
+    /// otherwise find something else.
     void PutGuarded(TTagArray key, const QString& value);
     template <class Row, size_t count>
     void PutExposed(const RowField<Row> (&fields)[count], const Row& row) {

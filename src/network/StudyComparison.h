@@ -7,14 +7,14 @@
 class PartialStudies;
 class QObject;
 
-/// Compares what an archive has of a study with what is here. Only this decides what is fetched, and whether
-/// it has come. It goes by the archive's numbers of images, or by its lists of images where it gives no
-/// numbers.
+/// What an archive has of a study, compared with what is here. Only this decides what is fetched, and whether
+/// it has come. The archive's numbers of images decide. For a series that is partly here, its list of images
+/// decides when there is no number, or fewer images are here.
 struct StudyComparison {
     QStringList lacking;    ///< series with images that are not here
     int here = 0;           ///< images of all these series that are here, in whichever study
     int missing = 0;        ///< images that are not here
-    bool isCounted = true;  ///< false: of some series the archive tells neither the number nor a list
+    bool isCounted = true;  ///< false when the number of images is unknown for some series
 };
 
 /// `series` are those that the archive has named. Those whose images had to be listed get their number. A
@@ -26,7 +26,7 @@ StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& part
 /// How many images each series has. Empty when the number of one of them is unknown.
 QMap<QString, int> NumbersOfImages(const QList<TSeriesInfo>& series);
 
-/// Which of these rows, each from the archive that it names, have images that are not here.
+/// The answer of FindMissing: the rows whose archives have images that are not here.
 struct MissingStudies {
     TArrStudyInfo rows;
     QStringList silent;   ///< archives that have not answered, each with the reason

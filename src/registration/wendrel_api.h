@@ -68,7 +68,7 @@ extern "C" std::uint8_t regimage(const DcmRegistrationData* data);
 enum class DcmEntry : std::uint8_t {
     Entered,       ///< its rows are there, now or from before
     OtherPatient,  ///< the same, but the study's other images name another patient
-    Refused,       ///< never: an invalid UID, or another study has its series or image
+    Refused,       ///< for good: an invalid UID, or another study has its series or image
     Gone,          ///< its file has left its place: somebody has deleted the study
     Unavailable    ///< the database cannot be written now
 };

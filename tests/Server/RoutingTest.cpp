@@ -55,7 +55,7 @@ protected:
     static QString routingLog(const QuorinProcess& server) {
         return QString::fromUtf8(contentOf(server.path("Logs/autoroute.log")));
     }
-    // Whether so many routing processes have finished.
+    // Waits up to a minute until `processes` routing processes have finished.
     static bool isRouted(const QuorinProcess& server, int processes = 1) {
         return happens([&] { return routingLog(server).count("Routing finished (cleanup)") >= processes; });
     }

@@ -77,7 +77,7 @@ TEST(ListenerTest, RejectionsTellTheirReason) {
     EXPECT_EQ(rejection(listener.port(), request("STRANGER")), (std::vector{1, 1, 3}));
     EXPECT_EQ(rejection(listener.port(), RawDicomPeer::associationRequest("1.2.3", implicitSyntax, "A")),
               (std::vector{1, 1, 1}));
-    // Without the implementation class UID, the last item of the request.
+    // A request without its last item, the implementation class UID.
     QByteArray anonymous = request("A").replace(QByteArray("\x52\0\0\x07", 4) + "1.2.3.4", QByteArray());
     anonymous[5] = char(anonymous[5] - 11);
     anonymous[anonymous.lastIndexOf(QByteArray("\x50\0\0\x13", 4)) + 3] = 8;

@@ -1861,7 +1861,7 @@ TEST_F(BrowserWithServer, AnArchivesCopyWithoutNamesLeavesTheOriginalsAlone) {
     EXPECT_EQ(NamesHere(original.studyUid), QStringList({"Holm^Ida", "Holm^Ida", "Holm^Ida"}));
 }
 
-// The copy was being fetched when the device sent the original: the study's mark still names that archive.
+// The device sent the original while a copy was fetched from the archive, which the study's mark still names.
 TEST_F(BrowserWithServer, WhatIsMissingOfAnOriginalDoesNotComeFromItsCopy) {
     Phantom original(Phantom::CT);
     original.patientName = "Holm^Ida";
@@ -1944,7 +1944,7 @@ TEST_F(BrowserWithServer, AnEmergencyThatHasGotANameInTheArchiveGetsItHere) {
     EXPECT_EQ(names(), all) << "the device has repeated them";
 }
 
-// The original has joined another study: its images are found by their series.
+// The original has joined another study, so its images are found by their series.
 TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy) {
     Phantom original(Phantom::CT), target(Phantom::MR);
     original.patientName = target.patientName = "Holm^Ida";

@@ -388,7 +388,8 @@ TEST(Registration, AFewImagesWithAnotherNameOrNoneLeaveTheStudysName) {
     };
     ASSERT_TRUE(import("Doe^John", 4));
     archive.connection.SetArchiveOf(phantom.studyUid, "Research");
-    // All files of an import are in the study's folder before its first row is written.
+    // An import puts its files into the study's folder before it writes their rows. A few files must not
+    // rename the study.
     ASSERT_TRUE(import("Roe^Jane", 2));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Doe^John"));
     ASSERT_TRUE(import("", 1));

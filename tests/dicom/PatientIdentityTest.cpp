@@ -23,7 +23,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("Yamada^Tarou=山田^太郎", "7", 0), patient("Yamada, Tarou", "7", 0), Same, Same},
         {patient("", "", 0), patient("", "", 0), Same, Same},
         {patient("O'Connor^Jean-Pierre", "7", 0), patient("OCONNOR^JEAN PIERRE", "7", 0), Same, Same},
-        // What one side lacks, it may get.
+        // One side lacks a value that the other has.
         {patient("Holm^Ida", "7", 0), patient("Holm^Ida", "7", 1950), LeftOut, Same},
         {patient("Holm^Ida", "", 1950), patient("Holm^Ida", "7", 1950), LeftOut, Same},
         {patient("", "7", 1950), patient("Holm^Ida", "7", 1950), LeftOut, Same},

@@ -895,7 +895,8 @@ TEST_F(ViewTest, ThumbnailsBelongToTheImageNotToItsPlace) {
     bright.slices = dark.slices = 1;
     dark.windowCenter = 5000;  // all below it
     const QString a = bright.write(installation.path("a"))[0], b = dark.write(installation.path("b"))[0];
-    // Discs name their files by UIDs without an ending, and the next one is mounted at the same place.
+    // Files on discs are often named by UIDs without an ending. The next disc can have the same names at the
+    // same place.
     const QString first = installation.path("1.2.3"), second = installation.path("1.2.4");
     ASSERT_TRUE(QFile::copy(a, first) && QFile::copy(b, second));
     const QImage picture = Thumbnail({first, 1});

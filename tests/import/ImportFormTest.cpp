@@ -456,7 +456,7 @@ TEST_F(ImportFormTest, ImagesThatHaveAPatientKeepHim) {
     EXPECT_EQ(taken.size(), 2);
     EXPECT_EQ(List().rowCount(), 0);
 
-    // Each alone can be used as a picture, but not both for one patient.
+    // The image of each patient can be taken as a picture, but not both together for one patient.
     open(files.mid(0, 1), QMessageBox::No);
     open(files.mid(1, 1), QMessageBox::No);
     ASSERT_EQ(List().rowCount(), 2);

@@ -122,7 +122,7 @@ TEST_F(DatasetTest, EveryLosslessSyntaxGivesTheSameFrames) {
          {implicitLittle, explicitLittle, deflated, rle, jpegLsLossless, jpeg2000Lossless}) {
         ASSERT_TRUE(save(*load(file), path("other.dcm"), syntax)) << syntax;
         const Owned<IDcmDataset> other = load(path("other.dcm"));
-        // Forwards without a search, and back.
+        // One frame after the other, then back to the first.
         for (const std::uint32_t frame : {0u, 1u, 2u, 0u}) {
             QString colours;
             EXPECT_EQ(frameOf(*other, frame, &colours), frameOf(*load(file), frame))

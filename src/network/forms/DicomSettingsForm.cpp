@@ -60,7 +60,7 @@ NodePage* makePrinterPage() {
           {"cbDensity", "lbDensity", "Border density", {"150", "20", "Black", "White"}, "150", true, 2}}});
 }
 
-// An entry without any of these was never a node.
+// An entry without name, title, address and port was never a node.
 bool isBlank(const NodeRow& row) {
     return std::all_of(row.texts.begin(), row.texts.begin() + NodeRow::First,
                        [](const QString& text) { return text.isEmpty(); });

@@ -101,7 +101,7 @@ void WorklistModel::sort(int column, Qt::SortOrder order) {
         sorted << m_rows[place];
     }
     m_rows = sorted;
-    // The selection must stay with its order: OK takes over that patient.
+    // The selection stays with its entry, since OK takes over that patient.
     for (const QModelIndex& marked : persistentIndexList())
         changePersistentIndex(marked, index(rowOf[size_t(marked.row())], marked.column()));
     emit layoutChanged({}, VerticalSortHint);

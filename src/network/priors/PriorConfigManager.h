@@ -21,9 +21,9 @@ public:
     void LoadConfigurations(const QString& JSONFile);
     /// Takes back what has changed since the last loading or saving.
     void ReloadConfigurations() { LoadConfigurations(FJSONFile); }
-    /// Writes the configurations, without a name into the file last loaded. There only what was added,
-    /// changed or deleted here since the last loading is replaced. False, and a line in the log, when the
-    /// file cannot be written. A damaged file is kept under another name first.
+    /// Writes the configurations into `JSONFile`, or into the file last loaded when the name is empty. In the
+    /// file last loaded only what was added, changed or deleted here since then is replaced. False, and a
+    /// line in the log, when the file cannot be written. A damaged file is kept under another name first.
     bool SaveConfigurations(const QString& JSONFile = {});
     /// Called after each loading and saving. The configurations may then be new objects, so whoever keeps one
     /// asks for it again.

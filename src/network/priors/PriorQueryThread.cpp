@@ -178,7 +178,8 @@ void TPriorQueryThread::Search::SearchArchive(TDCMNetClass& client) {
                  found);
 }
 
-// Values of the archive win. Those that it leaves out come from the local rows.
+// Adds the studies of the local database. A study that the archive has, too, keeps the archive's values, and
+// gets from the local row its series and the texts that the archive has left out.
 void TPriorQueryThread::Search::AddLocalStudies() {
     QHash<QString, qsizetype> places;
     for (qsizetype place = 0; place < found.size(); ++place)

@@ -116,9 +116,10 @@ public:
     /// All defaults; folders are those of this installation.
     DcmConfiguration();
 
-    /// Reads a file. Single values that are missing or out of range stay as they were, and faulty rules are
-    /// skipped. False, with the reason in GetError, when the file is no configuration; then nothing has
-    /// changed. False also for a missing file, which is written with the present values.
+    /// Reads a file. Values that are missing or out of range stay as they were, unless
+    /// ConfigurationKey::absent replaces them, and faulty rules are skipped. False, with the reason in
+    /// GetError, when the file is no configuration; then nothing has changed. False also for a missing file,
+    /// which is written with the present values.
     bool Load(const std::string& path);
     /// Reads this installation's own file. If it is damaged, its last readable copy is used: then the result
     /// is true, and GetError still has the reason.

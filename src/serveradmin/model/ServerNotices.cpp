@@ -29,7 +29,7 @@ int placeOfCount(const QString& kind) {
     return kind == ServerNotice::objectsRefused ? 1 : kind == ServerNotice::notForwarded ? 2 : -1;
 }
 
-// Removes former notices of the same, and adds their numbers to the new one.
+// Removes former notices that differ from the new one only in their number, and adds their numbers to it.
 void takeOver(QList<ServerNotice>& former, ServerNotice& notice) {
     const int count = placeOfCount(notice.kind);
     const auto subject = [count](QStringList values) {

@@ -8,8 +8,8 @@
 #include "platform/SharedFolder.h"
 #include "serveradmin/model/ServerFolders.h"
 
-// The first line names the node. Then comes a line for each object: "+" when it joins, "-" when it is done
-// with, and its study.
+// The first line of each file names the node. Then comes a line with the study for each object that joins
+// ("+") or is done with ("-").
 
 namespace {
 

@@ -17,7 +17,7 @@ public:
     virtual void SetCaptions() = 0;
     /// Enables what can be used now; with `load` the controls first take the configuration's values.
     virtual void UpdateControls(bool /*load*/) {}
-    /// Called each time the page is shown.
+    /// Called when the user has gone to the page from another one.
     virtual void OnSetActive() {}
     /// False, after a message, when the page cannot be left as it is.
     virtual bool OnKillActive() { return true; }

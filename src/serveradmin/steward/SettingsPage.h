@@ -49,7 +49,7 @@ struct SettingRow {
     const char* name = nullptr;                   ///< of the control; without one that of the attribute
 };
 
-/// A page that consists of such rows. Only what the user has changed is written back, so that a value which
+/// A page that consists of SettingRows. Only what the user has changed is written back, so that a value which
 /// the page cannot show stays as it is.
 class CSettingsPage : public CAdminPage {
 public:
