@@ -283,7 +283,7 @@ void TdView::mouseDoubleClickEvent(QMouseEvent* event) {
         return;
     }
     if (m_tool && HasImage() && m_tool->doubleClick(*this, place)) return lockSidebars();
-    // The first click has finished a figure: that was what the reader wanted.
+    // When the first click has finished a measurement, the second one does nothing more.
     if (FMeasureList && FMeasureList->Newest() != m_figureBefore) return;
     emit OnDblClick(this);
 }

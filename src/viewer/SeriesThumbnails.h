@@ -43,7 +43,7 @@ public:
     void Clear();
 
 signals:
-    void PhasesWanted(const QString& studyUid);  ///< by that button
+    void PhasesWanted(const QString& studyUid);  ///< by a button of MarkPhases
     void MenuWanted(const QPoint& position);     ///< by the right button in either bar; a point of the screen
 
 private:

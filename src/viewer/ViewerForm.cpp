@@ -62,7 +62,7 @@ struct TViewerForm::Private {
     ViewCommands viewCommands;
     StudyLoader loader;
 
-    const ViewerParts parts;  // names the next two, which use it themselves
+    const ViewerParts parts;  // refers to the next two, which are made with it
     HangingProtocols hanging;
     StudyDisplay display;
     LayoutCommands layout;

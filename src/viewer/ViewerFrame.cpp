@@ -122,7 +122,7 @@ void ViewerFrame::hideEvent(QHideEvent* event) {
     m_mouseTimer.stop();
 }
 
-// A part has another size hint: larger type, a folded panel.
+// Places the parts anew when one of them needs another size: larger type, a folded panel.
 bool ViewerFrame::event(QEvent* event) {
     if (event->type() == QEvent::LayoutRequest) Arrange();
     return QWidget::event(event);

@@ -71,7 +71,7 @@ public:
 
     void paint(QPainter& painter, const TdView& view) const override {
         if (!m_drawing) return;
-        // A rectangle stands for what has no figure of its own.
+        // A frame, and the window from a region, are drawn as a rectangle.
         const MeasurementKind& figure =
             m_kind && !m_isFrame ? *m_kind : *KindOfTool(int(Measurement::Rectangle));
         for (const MeasurementEntry& entry : ToolGesture::Made(view, figure, {m_from, m_to}))

@@ -39,7 +39,7 @@ void bringOver(const IniFile& edited, const IniFile& original, IniFile& shipped)
 void renew(const QString& copy, const IniFile& texts) {
     const QString language = languageOf(texts), originalPath = copy + ".original";
     const QByteArray shippedTexts = contentOf(shippedFile(language));
-    if (shippedTexts.isEmpty()) return;  // a language of their own
+    if (shippedTexts.isEmpty()) return;  // the suite has no such language
     const bool isShipped = contentOf(copy) == shippedTexts;
     if (contentOf(originalPath) == shippedTexts) return;
     const IniFile original(originalPath);

@@ -29,7 +29,7 @@ QHash<QString, DICOMdata> imagesOf(const QList<SeriesEntry>& entries) {
         DICOMdata& image = images[entry.sopInstanceUid];
         try {
             LoadHeaderData(TdcmHdrObj(FrameKey::parse(entry.key).file), entry.frame, image);
-        } catch (const std::exception&) {  // without a size it takes no copy
+        } catch (const std::exception&) {  // an image without a size gets no copies
         }
     }
     return images;

@@ -22,7 +22,7 @@ public:
     void DeleteGrabbed();
     /// Keeps the measurement grabbed last, else the newest of the image, for InsertFromClipboard.
     void CopyCurrent();
-    /// Ctrl+V and the menu: whatever was copied last, one measurement or those of an image.
+    /// Inserts what was copied last, one measurement or those of an image. For Ctrl+V and the menu.
     void InsertFromClipboard();
 
 private:

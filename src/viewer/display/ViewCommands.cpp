@@ -232,7 +232,7 @@ void ViewCommands::clearPresentationState(TdView& view) {
         if (images.contains(m_data.measurements.At(id)->sopUid)) gone << id;
     if (gone.isEmpty()) return;
     m_data.measurements.Remove(gone);
-    // Most of them may lie on images out of sight.
+    // The reader is told, since most of the measurements may be on images out of sight.
     TellQuietly(&m_views, &view,
                 FillPlaceholders(TNyLocalize::Localize("MeasurementsGone",
                                                        "Measurements removed: %d. “Undo” brings them back."),

@@ -396,7 +396,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.tools = m_parts.toolPanel.VisibleTools();
 
     const HangingProtocolFile file(PathForStudy());
-    if (file.HasGeneral()) {  // from the screen one cannot tell
+    if (file.HasGeneral()) {  // the screen does not show these two values
         const HangingProtocol general = file.ReadGeneral(0, defaults());
         protocol.autoLayout = general.autoLayout;
         protocol.defaultZoom = general.defaultZoom;

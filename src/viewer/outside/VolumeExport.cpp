@@ -151,7 +151,7 @@ void VolumeExport::Write(const VolumeOrder& volume, const QString& studyUid) {
     RunInBackground(
         this,
         [orders, progress = m_progress, program = m_target.program] {
-            TerminateProcessesByName(program);  // it reads what is replaced now
+            TerminateProcessesByName(program);  // it still reads the volume before
             return WriteVolume(orders, *progress);
         },
         [this](const auto& memory) { Written(memory.ValueOr(), memory.Problem()); });

@@ -21,6 +21,6 @@ struct VolumeOrder {
 /// Orders the pictures of a series along their normal. Pictures without a position are left out, and so are
 /// those that are not parallel to most of them; without such a majority there is no volume. Of several
 /// pictures in a row at one position the last one counts. When the positions go along the normal, the volume
-/// begins with the last picture. When all pictures are at one position, they are taken to be `thickness`
-/// millimetres apart, if that is known.
+/// begins with the last picture. When no two positions differ, or none is known, all pictures are taken to be
+/// `thickness` millimetres apart, if that is given.
 VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness = 0);

@@ -65,7 +65,7 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
     hide();
 }
 
-// At first in the lower left corner: the upper one says whose images these are.
+// The panel first appears in the lower left corner, since the upper one shows whose images these are.
 void CinePanel::showEvent(QShowEvent* event) {
     QFrame::showEvent(event);
     if (!m_placed) move(margin, parentWidget()->height() - height() - margin);

@@ -31,7 +31,7 @@ public:
     void Jump(TdView* view, int image);
     /// Forgets the steps that wait.
     void Drop() { m_waiting = 0; }
-    /// Steps wait, or a picture that was asked for is not on the screen yet.
+    /// Whether steps wait, or a picture that was asked for is not on the screen yet.
     bool IsBusy() const { return m_waiting != 0 || !m_unpainted.isEmpty(); }
 
     /// Opens the series or sub-sequence `step` places further in the view; those without images are passed
@@ -39,7 +39,7 @@ public:
     bool StepSeries(TdView* view, int step, bool fromLastImage = false);
     bool HasNeighbour(const TdView* view, int step) const { return !neighbour(view, step).IsEmpty(); }
 
-    /// Behind the last image of a series comes the next series.
+    /// Steps go on into the next series after the last image, and into the one before from the first.
     bool ThroughSeries = false;
 
 signals:
