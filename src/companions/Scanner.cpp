@@ -183,7 +183,7 @@ void setUp(Scanner& scanner, const ScanChoice& choice) {
     scanner.Set(SANE_NAME_SCAN_SOURCE, choice.source);
     scanner.Set(SANE_NAME_SCAN_MODE, choice.mode);
     if (choice.resolution > 0) scanner.Set(SANE_NAME_SCAN_RESOLUTION, choice.resolution);
-    // The whole page; some begin with a part of it.
+    // Asks for the whole page, since some scanners begin with a part of it.
     for (const char* end : {SANE_NAME_SCAN_BR_X, SANE_NAME_SCAN_BR_Y})
         if (const auto range = scanner.Range(end)) scanner.Set(end, range->second);
 }

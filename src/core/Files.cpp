@@ -115,7 +115,7 @@ void SplitFile(const QString& fileName, int partSize, QStringList& partNames) {
 }
 
 void JoinFileParts(const QString& baseName, const QString& targetFile, int partCount) {
-    // What an earlier attempt left would pass for the whole file.
+    // When a part is missing, the file of an earlier attempt must not pass for the joined one.
     QFile::remove(targetFile);
     WriteFile(targetFile, [&](QIODevice& target) {
         for (int part = 1; part <= partCount; ++part) {

@@ -43,7 +43,7 @@ void IniFile::Load() {
     } else {
         const QByteArray bytes = file.readAll();
         const QString text = DecodeFileText(bytes);
-        // What a power cut leaves: a file of the right size that holds zeros.
+        // A power cut can leave a file of the right size that holds zeros.
         if (file.error() != QFileDevice::NoError)
             reason = file.errorString();
         else if (text.contains(QChar(0)))

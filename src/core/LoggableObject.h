@@ -11,7 +11,7 @@ public:
     TLogger* GetLogger() const { return TLogger::getInstance(); }
 };
 
-/// The same for a thread.
+/// Gives a thread its logger.
 class TLoggableThread : public QThread {
 public:
     using QThread::QThread;

@@ -7,9 +7,10 @@
 
 /// Starts a program and does not wait. True when it was started.
 bool RunProcess(const QString& program, const QStringList& arguments = {}, const QString& folder = QString());
-/// Both look only at this user's processes, and never at this one. `exeName` is a program of the suite or one
-/// of the search path.
+/// Whether this user has another process of this program. `exeName` is a program of the suite or one of the
+/// search path.
 bool IsProcessRunning(const QString& exeName);
+/// Ends all processes that IsProcessRunning finds.
 void TerminateProcessesByName(const QString& exeName);
 
 /// Starts a program and comes back when it has ended, could not be started or this application is closing; it

@@ -10,7 +10,7 @@ struct TTagArray {
     auto operator<=>(const TTagArray&) const = default;
 };
 
-/// A data element in the calls that read and write datasets.
+/// The tag of a data element, in the form that SetTagString takes.
 struct TTag {
     int Group = 0;
     int Element = 0;

@@ -20,7 +20,7 @@ namespace {
 
 constexpr int foldedWidth = 344;
 
-// There is neither server nor database, and nobody to send to.
+// Hides commands that need a server, a database or somebody to send to.
 void hideCommands(TStudyBrowserForm& browser) {
     CommandTable& commands = *browser.Commands();
     for (const char* command :
@@ -32,7 +32,7 @@ void hideCommands(TStudyBrowserForm& browser) {
         browser.findChild<QWidget*>(button)->hide();
 }
 
-// The disc viewer stores nothing.
+// Hides commands that store or send images, since the disc viewer does neither.
 void hideStoring(TViewerForm& viewer) {
     CommandTable& commands = *viewer.Commands();
     for (const char* menu : {"popupStore", "CreateSecondaryCaptureImage1", "TransPopup"}) {

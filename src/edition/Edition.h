@@ -17,7 +17,7 @@ QStringList Parameters(const QStringList& given);
 /// Connects the browser with the windows of other rooms.
 void Furnish(TStudyBrowserForm& browser, TLogForm& log);
 
-/// What the browser shows when the program was started with nothing to open.
+/// Called when the program was started with nothing to open: Pellam then lists the studies of its disc.
 void ShowOwnStudies(TStudyBrowserForm& browser);
 
 }  // namespace Edition

@@ -21,7 +21,7 @@ QImage readBanner(const QString& file) {
     return banner;
 }
 
-// As high as the picture, but never more than a fifth of the window.
+// The banner is as high as its picture, but never more than a fifth of the window.
 class Banner : public QWidget {
 public:
     explicit Banner(const QImage& picture)

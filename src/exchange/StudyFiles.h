@@ -12,12 +12,12 @@ class QWidget;
 /// A ticked series that is not here has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
-/// Names the studies of which the database has more by now than `files`, with the number of the others:
-/// devices go on sending meanwhile. UI thread.
+/// Names the studies of which the database has images that are not in `files`, with their number: devices can
+/// send more while a disc or mail is made. UI thread.
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);
 QString ArrivedMeanwhileText();
 QStringList FilesOf(const TArrStudyInfo& studies);
-/// Shows these studies to the user, when there are any.
+/// Shows the user what ArrivedMeanwhile names, if anything.
 void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QStringList& files);
 
 /// Why an object's file is incomplete: missing or cut off. Empty for complete ones. For a worker.

@@ -228,7 +228,8 @@ AttributeTable::AttributeTable(AttributeModel* model, QWidget* parent) : QTableV
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setTabKeyNavigation(false);
     setWordWrap(false);
-    // The same in all tables that stand above each other, with room for the tag behind the longest name.
+    // All tables have this width, so that their columns are aligned. The tag has room behind the longest
+    // name.
     setColumnWidth(0, std::max(nameWidth, fontMetrics().averageCharWidth() * 36));
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     connect(model, &QAbstractItemModel::rowsRemoved, this, [this] { updateGeometry(); });

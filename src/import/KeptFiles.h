@@ -32,7 +32,7 @@ public:
     /// Notes whose the pictures are, for the question that a later window asks about them.
     void SetOwner(const QString& patient);
     QList<LeftFiles> Left() const;
-    /// Moves the pictures that one import has left into Folder(), and returns their paths by age.
+    /// Moves the pictures that one import has left into Folder(), and returns their paths, the oldest first.
     QStringList TakeLeft(const LeftFiles& of);
 
     bool Holds(const QString& file) const { return file.startsWith(m_place); }

@@ -61,7 +61,7 @@ QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
     return files + states;
 }
 
-// As people find them: "Series 2, image 17".
+// Names files as people find them, a line for each: "Series 2, image 17".
 QString namesOf(const QStringList& files) {
     const Archive& archive = Archive::Instance();
     QStringList names;

@@ -19,7 +19,7 @@ bool ReplaceStagedPicture(const QString& file, const PixelFrame& picture);
 /// Covers all that lies outside of `area`, which is given in image pixels.
 bool SetStagedShutter(const QString& file, const QRect& area);
 
-/// Blackens the pixels that an object's shutters cover, since other programs do not know them. `file`: the
+/// Blackens the pixels that an object's shutters cover, since other programs ignore shutters. `file`: the
 /// one that the object was read from. A film whose colours stand in a table stays as it is.
 void BlackenCoveredPixels(TdcmHdrObj& object, const QString& file);
 

@@ -38,7 +38,7 @@ bool DurableFiles::writeOut(const QString& path) {
     const int handle = open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC);
     if (handle < 0) return false;
     constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
-    // Not every file system has it.
+    // Not every file system has sync_file_range.
     const bool written = sync_file_range(handle, 0, 0, all) == 0 || fsync(handle) == 0;
     close(handle);
     return written;

@@ -35,7 +35,7 @@ IncomingConnections::IncomingConnections(std::vector<int> listening, size_t head
     for (int socket : m_listening) {
         // A connection can vanish between poll and accept, which would then wait for the next one.
         fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
-        // Only makes the queue longer. Who finds it full waits a second or more for another try.
+        // Makes the queue longer. A client that finds it full waits a second or more for another try.
         listen(socket, SOMAXCONN);
     }
 }
@@ -71,7 +71,7 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 for (size_t n = 0; entries[i + 1].revents && n < maxAtOnce && acceptFrom(m_listening[i]);)
                     ++n;
         }
-        // Closed last, so that a request that arrived while the caller was busy is handed over, however late.
+        // Silent connections are closed last: a request that arrived while the caller was busy still counts.
         closeExpired();
         if (Clock::now() >= end) return {};
     }

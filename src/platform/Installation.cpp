@@ -37,7 +37,7 @@ constexpr QFile::Permissions owner = QFile::ReadOwner | QFile::WriteOwner;
 bool canListen(int port) {
     const int handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (handle < 0) return false;
-    // As the server does it: a port whose last connections are still fading is free.
+    // So a port whose last connections are still closing counts as free, as it does for the server.
     const int reuse = 1;
     setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     sockaddr_in address = {};
@@ -140,7 +140,7 @@ bool writeServerConfiguration() {
 }  // namespace
 
 int Installation::choosePort() {
-    // The server may be running, and stay at its port.
+    // The server's last port counts as free, since the server may still be running there.
     const auto isFree = [former = formerPort()](int port) {
         return port == former || (canListen(port) && reserve(port));
     };
@@ -203,7 +203,7 @@ bool Installation::prepare(QString* error) {
         if (!folder.startsWith(data)) Rights::makePersonalFolder(folder);
     // The administrator's folder is made by the set-up, and by nobody else.
     if (!Folders::isMachineWide()) Rights::makeFolder(Folders::siteDiscFiles());
-    // What the disc brings goes before the defaults.
+    // The disc's files are copied first, since the defaults replace no existing file.
     if ((Folders::isDiscEdition() && !copyFromDisc()) || !copyDefaults())
         return refuse(QStringLiteral("Default files cannot be copied to %1.").arg(data));
     return Folders::isDiscEdition() || writeServerConfiguration() ||

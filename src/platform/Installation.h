@@ -19,8 +19,8 @@ public:
     /// The text of a server.xml for this port, with every folder of this installation.
     static QByteArray serverConfiguration(int port);
 
-    /// A port for a new server: the standard one, or else the first free one from 11112 on. It stays reserved
-    /// as long as this process lives, so each call returns another one, in other processes, too. 0 when there
-    /// is none.
+    /// A port for the server: the standard one, or else the first free one from 11112 on. The port in the
+    /// server's last settings counts as free. Any other stays reserved as long as this process lives, so that
+    /// the next call gets another one, in other processes, too. 0 when there is none.
     static int choosePort();
 };

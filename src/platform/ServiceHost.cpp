@@ -5,7 +5,7 @@
 
 std::unique_ptr<ServiceHost> ServiceHost::attach() {
     const QString name = qEnvironmentVariable(marker);
-    // What this program starts is no service.
+    // Programs that this one starts must not take themselves for the service.
     qunsetenv(marker);
     if (name.isEmpty()) return nullptr;
     if (qEnvironmentVariableIsSet("NOTIFY_SOCKET")) return std::make_unique<SystemdHost>();

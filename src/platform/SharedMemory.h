@@ -4,7 +4,7 @@
 #include <memory>
 
 /// Memory under a name that a program of other makers opens. It holds what the user sees of a patient: only
-/// his own programs can open it, and the name goes with the object.
+/// his own programs can open it, and the name is removed with the object.
 class SharedMemory {
 public:
     /// New memory, all zero, in place of an older one of that name. Null when the machine does not have so

@@ -2,8 +2,8 @@
 
 #include <QString>
 
-/// Which things, by their names, other programs of the installation have in use. A use ends with its process,
-/// however that ends. Any thread.
+/// Tells the programs of an installation which things others use, by their names. A use ends with its
+/// process, even when that is killed. Any thread.
 class SharedNames {
 public:
     /// `path` is a file for all of them; it is made and stays empty.

@@ -10,7 +10,7 @@ public:
     explicit TCDSize(QWidget* parent = nullptr);
 
     enum class Medium { Unknown, None, Present };
-    /// Sizes in MB, which only a disc that can be written has.
+    /// Sizes in MB. They count only with Present.
     void SetMedium(Medium medium, int MaxCDSize = 0, int MemOccupied = 0);
     /// What the project needs, in MB.
     void SetMemShaded(int MemShaded);

@@ -27,7 +27,7 @@ QString volumeName() {
 
 }  // namespace
 
-/// The library with its handles. Find() loads it and comes first.
+/// The library with its handles. Call Find() first, which loads it.
 class DiscBurner::Drives {
 public:
     ~Drives() {

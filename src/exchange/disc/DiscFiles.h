@@ -4,8 +4,7 @@
 #include <QString>
 
 /// What a disc holds beside the studies: the read-me, the disc viewer and its files. Copying and the estimate
-/// before it use the same list. Files that a site has put into the data folder's "Pellam" replace the shipped
-/// ones.
+/// before it use the same list. A site can replace shipped files by its own ones in Folders::siteDiscFiles().
 struct DiscFile {
     QString source;
     QString target;  ///< below the disc's root

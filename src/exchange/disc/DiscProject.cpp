@@ -367,7 +367,7 @@ void DiscProject::AddPages(const QList<Picture>& pictures, const QString& folder
     }
 }
 
-// A file that is missing or cut off is left out, and the user is told.
+// Whether an object's file is complete. One that is missing or cut off is left out, and the user is told.
 bool DiscProject::IsWhole(const QString& file) {
     const QString reason = MissingPart(file);
     if (reason.isEmpty()) return true;

@@ -68,7 +68,7 @@ private:
     class Cancelled {};
 
     void PrepareFolders();
-    void NeedRoom(qint64 size) const;  ///< throws Error when there is less room for the project's files
+    void NeedRoom(qint64 size) const;  ///< throws Error when fewer bytes are free for the project
     void AddStudy(const TStudyInfo& study, const QString& folder, bool isNewPatient);
     bool IsThere(const TStudyInfo& study);
     void AddPresentationStates(const TStudyInfo& study, const QString& folder);

@@ -37,7 +37,7 @@ public:
     void AddImage2Series(const QString& file, QSize size, bool isReport);
     /// Adds an object, with or without a picture, to the list of all objects. `path`: below the disc's root.
     void AddObject(const QString& path);
-    /// The same for presentation states, which the summary does not count.
+    /// Adds a presentation state to the list of all objects. The summary does not count it.
     void AddNonImageObjectToRefObj(const QString& path);
 
     /// Writes all pages below this folder. Throws Error.

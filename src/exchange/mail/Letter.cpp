@@ -119,7 +119,7 @@ private:
         if (isTyped && text == "\n") {
             EndLine();
         } else if (!isTyped && isAtStart && unseen.match(text).hasMatch()) {
-            m_hasLine |= text.contains(QChar::Nbsp);  // alone in its line it makes an empty one
+            m_hasLine |= text.contains(QChar::Nbsp);  // alone in its line, such a blank makes an empty line
         } else if (isTyped || !text.trimmed().isEmpty()) {
             if (isAtStart) Begin();
             Append(text, m_look);
@@ -156,7 +156,7 @@ private:
     QHash<QString, int> m_open;                // how often each tag is open
     QList<int> m_lists{0};                     // the next number of each open list, or 0
     int m_lines = 1;                           // lines that have ended since the last text
-    bool m_isParagraph = false;                // whether the first of these lines ended a paragraph
+    bool m_isParagraph = false;                // whether a paragraph has ended since the last text
     QString m_lead;                            // marks and empty cells in front of the next text
     int m_cells = 0;                           // cells begun in this row
     bool m_hasLine = false, m_hasRow = false;  // whether the line or the row has text

@@ -163,8 +163,8 @@ private:
             TakeOther(part, kind == "image" ? g_mime_part_get_content_id(part) : nullptr);
     }
 
-    // Keeps pictures for the text, and names all that is not saved. Many programs give an id to every
-    // picture.
+    // Keeps pictures that have an id, since the letter can show them, and names other attachments. Many
+    // programs give an id to every picture, so one that is marked as an attachment is named, too.
     void TakeOther(GMimePart* part, const char* id) {
         if (id) m_mail.inside.insert(QString::fromUtf8(id), PictureOf(part));
         if (const char* name = g_mime_part_get_filename(part);

@@ -32,7 +32,7 @@ public:
     qint64 Size() const;
 
     MailResult ReadHead(int number, QByteArray& head);
-    /// The whole mail, into a file.
+    /// Saves the whole mail in a file.
     MailResult Retrieve(int number, const QString& fileName);
     MailResult Delete(int number);
     MailResult Close();
