@@ -85,7 +85,7 @@ bool CService::Stop(QString& errorText, int timeoutMs) {
     return true;
 }
 
-// Without a service manager there is nothing to do.
+// Runs as a service. Does nothing when no service manager has started the program.
 bool CService::StartDispatcher() {
     m_host = ServiceHost::attach();
     if (!m_host) return true;

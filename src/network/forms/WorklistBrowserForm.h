@@ -23,7 +23,7 @@ class WorklistModel;
 class TWorklistBrowserForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// The one dialog, made on first use; it keeps its fields between uses.
+    /// The one dialog, made on first use. It keeps modality and dates between uses, but not the patient.
     static TWorklistBrowserForm* GetInstance();
     explicit TWorklistBrowserForm(QWidget* AOwner = nullptr);
 

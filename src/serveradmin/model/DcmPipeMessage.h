@@ -7,7 +7,7 @@
 /// The only message on the status pipe of the storage server: a connection carries one as request and one as
 /// reply.
 struct DcmPipeMessage {
-    /// Bytes of a message on the pipe.
+    /// The number of bytes of a message on the pipe.
     static constexpr int wireSize = 520;
 
     uint32_t command = 0;  ///< a DcmPipeCommand in a request, 0 in a reply
