@@ -730,7 +730,7 @@ void TImport2DcmForm::dragEnterEvent(QDragEnterEvent* event) {
 void TImport2DcmForm::dropEvent(QDropEvent* event) {
     const QStringList files = filesOf(*event->mimeData());
     event->acceptProposedAction();
-    // The program that they come from waits until the drop has been handled.
+    // Opened later, since the program from which the files come waits for the end of the drop.
     QTimer::singleShot(0, this, [this, files] { OpenFiles(files); });
 }
 

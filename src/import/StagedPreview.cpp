@@ -306,7 +306,7 @@ void StagedPreview::AddText(QMouseEvent* event) {
     const QPointF device = event->position() * devicePixelRatioF();
     const QPoint place = PreviewImage->Geometry().imageFromScreen(device).toPoint();
     const QPoint screen = event->globalPosition().toPoint();
-    // After the view has dealt with the press.
+    // Asks for the text later, when the view has dealt with the press.
     QMetaObject::invokeMethod(
         this,
         [this, place, screen, item = m_item] {

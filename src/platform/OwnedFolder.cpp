@@ -42,7 +42,7 @@ bool OwnedFolder::make(const QString& prefix) {
             return false;
         }
         bool canLock = false;
-        // Fails when another process that clears up has found the folder before it was locked.
+        // Another process that clears up can be quicker with the lock. Then another name is tried.
         m_handle = lockFolder(path, &canLock);
         if (m_handle >= 0) m_path = path + '/';
     }

@@ -19,7 +19,7 @@ struct TExtToolConfig {
 
     bool operator==(const TExtToolConfig&) const = default;
 
-    // False for numbers that somebody has written into the file by hand.
+    // False for a number without meaning, which somebody can have written into the file.
     bool HasValidTransferType() const {
         return FTransferType >= FileTransfer && FTransferType <= ApplicationCall;
     }
