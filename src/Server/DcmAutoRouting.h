@@ -33,7 +33,7 @@ public:
 
     /// Call before the first command of an association that can store something.
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
-    /// Whether what an association brings is sent on.
+    /// Whether the objects of an association are sent on.
     bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
     /// Call after each stored object, with the RoutedFile::Link of the received file.
     bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);

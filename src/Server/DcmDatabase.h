@@ -26,7 +26,7 @@ public:
     /// Enters the objects that still wait.
     ~DcmDatabase();
 
-    /// Waits until all files of an earlier run have their rows, no longer than this.
+    /// Waits until all files of an earlier run have their rows, but no longer than `time`.
     void WaitUntilSettled(std::chrono::milliseconds time);
     /// Why nothing can be entered now; empty when it can.
     std::string GetProblem() const;
@@ -40,7 +40,7 @@ public:
                           const std::string& fileName, bool isRefused) const;
     bool Keeps(const std::string& fileName) const;
 
-    /// Enters a file that has its place.
+    /// Enters a file that has been moved to its place.
     std::future<DcmEntry> RegisterFile(DcmItem* dataset, const std::string& fileName,
                                        const std::string& transferSyntaxUID,
                                        const std::string& callingAETitle, bool isReplacement);

@@ -50,9 +50,9 @@ public:
     bool SetCollected();
 
     eRoutingProcessStatus GetStatus() const;
-    /// Ready, or failed long enough ago.
+    /// Whether an attempt can start: the process is ready, or has failed long enough ago.
     bool IsDue() const;
-    /// Running, and the node has owed an answer for a while.
+    /// Whether an attempt is running and the node has owed an answer for a while.
     bool IsNodeSilent() const { return m_isNodeSilent; }
     /// Tells people when the node has been silent for a day. The routing thread calls it again and again.
     void WatchSilence();

@@ -24,12 +24,12 @@ public:
     /// Lets the association's processes send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
 
-    /// Starts what is due, as far as there is room, and removes what is finished.
+    /// Starts the processes that are due, up to the allowed number, and removes finished ones.
     void ProcessList();
-    /// Ends what is running; nothing is delivered any more.
+    /// Ends the running processes; nothing is delivered any more.
     void End();
 
-    /// Set it before End, so that running attempts end.
+    /// The event that ends running attempts. Set it before End.
     WakeEvent& StopRequest() { return m_stop; }
 
 private:

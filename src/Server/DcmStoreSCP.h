@@ -116,7 +116,7 @@ private:
     void waitForTurn(StoreData& data);
     bool isLargeWhenConverted(DcmDataset& dataset) const;
     E_TransferSyntax storageSyntaxFor(DcmDataset& dataset) const;
-    /// Where an association's objects arrive.
+    /// The path of the file into which an association's objects are received.
     std::string receivedFile(uint32_t id) const;
 
     bool correct(StoreData& data, const std::string& file, bool isRefused = false) const;

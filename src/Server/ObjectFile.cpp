@@ -38,7 +38,7 @@ void BlockWriter::flush() {
         if (written <= 0) m_problem = m_file.errorString().toStdString();
         done += written;
     }
-    // Lets the disc begin while the sender is still sending.
+    // Starts writing to the disc while the sender is still sending.
     if (m_problem.empty()) DurableFiles::beginWriteOut(m_file.handle(), start, m_block.size());
     m_block.resize(0);
 }

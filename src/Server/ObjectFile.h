@@ -20,7 +20,7 @@ public:
     offile_off_t write(const void* bytes, offile_off_t size) override;
     void flush() override;
 
-    /// Copies `size` bytes from another file. It is a failure, too, when that has fewer.
+    /// Copies `size` bytes from another file. Fails also when that file has fewer.
     void Append(QFile& source, qint64 size);
     void Close();
     const std::string& Problem() const { return m_problem; }

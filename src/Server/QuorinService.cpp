@@ -44,8 +44,8 @@ public:
         if (m_thread.joinable()) m_thread.join();
     }
 
-    // For a server that hangs. Its thread still uses the server object, so this is never deleted. Both end
-    // with the process.
+    // Gives up a server that hangs. Its thread still uses the server object, which is therefore never
+    // deleted. Both end with the process.
     void Abandon() {
         m_thread.detach();
         m_server.release();
@@ -57,7 +57,7 @@ public:
 
     bool IsRunning() const { return m_running; }
     bool IsListening() const { return m_server->IsListening(); }
-    // Waits for the thread's end.
+    // Waits for the thread's end. True when the server has failed.
     bool HasFailed() {
         if (m_thread.joinable()) m_thread.join();
         return m_hasFailed;
@@ -163,7 +163,7 @@ bool QuorinService::Run() {
     const auto place = placeOfSocket();
     const bool isImageFolderUsed = StorageFolders::isMarked(Folders::database());
     bool isMoved = false;
-    // A server that stops removes its socket itself.
+    // A server that was asked to stop removes its socket itself, so a missing socket then means nothing.
     while (server->IsRunning() && !isMoved && !m_stopRequested.Wait(lookEveryMs))
         isMoved = (placeOfSocket(place) != place || areSettingsDeleted() ||
                    (isImageFolderUsed && isImageFolderNew())) &&

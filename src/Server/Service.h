@@ -12,7 +12,7 @@
 /// A program that runs on a console or as a service, and installs, removes and stops this service.
 class CService {
 public:
-    /// The program that runs is the service's program.
+    /// The service runs the present program.
     CService(const QString& name, const QString& displayName, const QString& description);
     virtual ~CService() = default;
     CService(const CService&) = delete;
@@ -33,7 +33,7 @@ protected:
     /// The service's work, until OnStop ends it. False when it could not be done: then the program ends with
     /// an error, and the service manager starts it again.
     virtual bool Run() = 0;
-    /// From any thread, also more than once.
+    /// Makes Run end. Called from any thread, also more than once.
     virtual void OnStop() = 0;
     /// Folders whose discs must be mounted before the service starts.
     virtual QStringList Folders() const { return {}; }

@@ -37,7 +37,7 @@ std::string nameAndUid(E_TransferSyntax syntax) {
     return std::string(xfer.getXferName()) + "/" + xfer.getXferID();
 }
 
-// Without the blanks that some senders put at the end.
+// The value without the blanks that some senders put at its end.
 std::string textValue(DcmItem& item, const DcmTagKey& tag) {
     OFString value;
     item.findAndGetOFString(tag, value);
@@ -54,7 +54,7 @@ std::string ownSeriesUid(const std::string& sopInstance) {
     return OutsideNames::isValidUID(uid) ? uid : MakeUidFrom(sopInstance);
 }
 
-// Where the dataset begins: behind a file header that tells its length. 0 when there is none.
+// The position of the dataset, behind the file header. 0 when there is no header that tells its length.
 qint64 startOfDataset(QFile& file) {
     const QByteArray start = file.read(144);
     if (start.size() < 144 || start.mid(128, 12) != QByteArray("DICM\2\0\0\0UL\4\0", 12)) return 0;
@@ -340,8 +340,9 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     }
     const FileStructure::Result structure = FileStructure::check(data.fileName);
     if (m_database->Keeps(data.fileName)) {
-        // The sender has the content from before the correction, which must not come back unseen. If both
-        // files are incomplete, the object never was complete, and nothing is damaged.
+        // The received file has the content from before the correction, so it must not replace even a damaged
+        // file by itself. When both files are incomplete, the object was never complete, and the stored one
+        // is not damaged.
         if (!structure.isWhole() && data.structure.isWhole())
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Corrected here, and damaged since: delete it first");

@@ -45,7 +45,7 @@ void CreateThumbnail(uint32_t associationId, const std::string& dicomFile, const
     DcmFileFormat file;
     const OFCondition loaded = Codecs::loadFile(file, dicomFile);
     if (loaded.bad()) return failed(loaded.text());
-    // The toolkit trusts what a header says about its pixels.
+    // The toolkit does not check what a header says about its pixels.
     if (!FrameLayout::check(Codecs::readFrameHeader(*file.getDataset())))
         return failed(DicomImage::getString(EIS_InvalidValue));
     // Only the first frame comes into memory.

@@ -190,7 +190,7 @@ void DcmBaseSCP::RejectAssociation(uint32_t id, T_ASC_Association*& association,
 }
 
 OFCondition DcmBaseSCP::serveCommands(uint32_t id, T_ASC_Association* association) {
-    // What goes wrong with one peer must not end the service for all.
+    // An error with one peer must not end the service for all.
     try {
         return ReceiveAndHandleCommands(id, association);
     } catch (const std::exception& error) {

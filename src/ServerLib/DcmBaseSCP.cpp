@@ -213,7 +213,8 @@ void DcmBaseSCP::acceptUntilStopped() {
         silenceLimit);
 
     while (!IsStopRequested()) {
-        // One after the other: requests wait in the system's queue until the association has ended.
+        // Unless the server is multi-threaded, it serves one association at a time. Other requests wait in
+        // the system's queue.
         if (!IsMultiThreaded() && !m_openAssociations.WaitUntilEmpty(100ms)) continue;
         if (const auto connection = connections.Next(stopState().requested, 1000ms)) {
             const bool secure = connection->listening == secureSocket;

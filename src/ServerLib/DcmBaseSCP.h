@@ -51,7 +51,8 @@ public:
     /// Listens until a stop is requested. False when the start failed, or the shutdown; the log tells why.
     bool Start();
 
-    /// Asks the listener to stop and waits so long for it. True when it has stopped. From any thread.
+    /// Asks the listener to stop and waits up to `milliseconds` for it. True when it has stopped. From any
+    /// thread.
     static bool RequestStop(uint32_t milliseconds);
     static bool IsStopRequested();
     /// From any thread. True from the moment when the port is open.

@@ -30,10 +30,10 @@ private:
     std::unique_ptr<QThread> m_thread;
 };
 
-/// Answers whether the storage server runs, in which mode, and takes its stop request.
+/// Answers whether the storage server runs and in which mode, and accepts the request to stop it.
 class DcmStatusServer : public DcmNamedPipeServer {
 public:
-    /// Asks for a stop and waits so many milliseconds for it.
+    /// Asks the server to stop and waits up to this number of milliseconds for it.
     using StopHandler = bool (*)(uint32_t);
 
     /// Why the server cannot take objects now; empty when it can.

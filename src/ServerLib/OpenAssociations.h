@@ -19,12 +19,12 @@ public:
     /// Busy: a command has been received and is not answered yet.
     void SetBusy(uint32_t id, bool busy);
 
-    /// Ends those that wait for a command.
+    /// Ends the associations that wait for a command.
     void EndIdle();
     unsigned Count() const;
-    /// Ends all, whatever they are doing.
+    /// Ends all associations, whatever they are doing.
     void EndAll();
-    /// False when some were still open after this time.
+    /// False when some associations were still open after this time.
     bool WaitUntilEmpty(std::chrono::milliseconds time);
 
 private:

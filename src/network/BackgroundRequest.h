@@ -6,9 +6,9 @@
 
 #include "network/DCMNetClass.h"
 
-/// A network request of a window: the work runs beside the UI thread, the answer comes back to it as a queued
-/// call, and only while the window still waits for it. A window holds one as a member; a new request, Cancel
-/// and the end of the window stop the one before.
+/// Runs a network request of a window on another thread. The answer comes back to the UI thread as a queued
+/// call, unless the window no longer waits for it. A window holds an object as a member. A new request,
+/// Cancel and the end of the window stop the request under way.
 ///
 ///     m_search.Start(client, [filter, rows](TDCMNetClass& net) { net.FindSCUStudy(filter, *rows); },
 ///                    [this, rows](TDCMNetClass& net) { Show(*rows, net.Success()); });
@@ -38,6 +38,7 @@ public:
 private:
     Client m_client;
     int m_number = 0;
-    /// Null once this object is gone. A late answer holds this pointer and looks there.
+    /// Shared with the answers. It holds null once this object is deleted, so that a late answer does
+    /// nothing.
     std::shared_ptr<BackgroundRequest*> m_self = std::make_shared<BackgroundRequest*>(this);
 };

@@ -33,7 +33,7 @@ private:
     TDCMNetClass& m_client;
 };
 
-/// What the toolkit calls for each response.
+/// The function that the toolkit calls for each response.
 template <void (TDCMNetClass::*Handler)()>
 void TDCMNetClass::Callback() {
     TDCMNetClass* client = CurrentRequest::Client();

@@ -268,7 +268,7 @@ void TDCMNetClass::FindStudyCallback() {
     row.ServerIP = IP;
     row.ServerPort = Port;
     Mark(row);
-    // Some archives answer a study once for each place that it lies in.
+    // Some archives list a study once for each place where it is stored.
     const QString identity =
         QStringList{row.StudyInstanceUID, row.PatientID, row.PatientName, row.Modalities}.join('\n');
     if (!row.StudyInstanceUID.isEmpty() && m_answered.contains(identity)) {

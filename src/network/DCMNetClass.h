@@ -102,9 +102,9 @@ public:
     /// ranges. Each entry of LocalDB tells of a study in the local database: its UID and ":locked", ":read",
     /// ":local" or ":PresState". After a failure QueryResult holds the studies that had arrived.
     bool FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryResult, const QStringList& LocalDB = {});
-    /// The series of one study replace QueryResult.Series.
+    /// Finds the series of one study. They replace QueryResult.Series.
     bool FindSCUSeries(const TSeriesInfo& Filter, TStudyInfo& QueryResult);
-    /// The images of one series replace QueryResult.Images.
+    /// Finds the images of one series. They replace QueryResult.Images.
     bool FindSCUImage(const TImageInfo& Filter, TSeriesInfo& QueryResult);
     /// Finds the studies that have series of this institution. Each gets the institution names that were
     /// found.
@@ -120,11 +120,11 @@ public:
     bool MoveSCUStudy(const QString& SUID, const TProgress& ProgBar, const QString& DestAET);
     bool MoveSCUSeries(const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
                        const QString& DestAET);
-    /// From now on each move fills one of Parts + 1 slices of a progress of 1000: the one at Index.
+    /// Divides a progress of 1000 into Parts + 1 slices. From now on each move fills the slice at Index.
     void StaticProgressbarMode(int Parts, int Index);
     void LeaveStaticProgressbarMode() { FStatProgBarMode = false; }
 
-    /// Sends a file, or all files of a folder and those below it. An empty syntax: none is preferred.
+    /// Sends a file, or all files of a folder and its subfolders. With an empty syntax none is preferred.
     bool StoreSCU(const QString& Path, const QString& PreferredTransferSyntax, bool AlwaysOfferLEI,
                   const TProgress& ProgBar = {});
     /// Sends files over one association. OnFile is called for each, also for files that are missing or cut
@@ -154,8 +154,8 @@ public:
     /// The node for people: "Night archive (NIGHTSTORE, 10.20.4.12:104)".
     QString NodeDescription() const;
 
-    /// How many images all moves and sends of this object have brought, and of how many. The number of a move
-    /// is known from the node's first answer on. From any thread.
+    /// How many images all moves and sends of this object have transferred, and how many are expected. The
+    /// number for a move is known from the node's first answer on. From any thread.
     int ImagesDone() const { return m_imagesDone; }
     int ImagesExpected() const { return m_imagesExpected; }
     /// The time since the last request began, or since the node last reported an image. From any thread.
@@ -163,7 +163,7 @@ public:
         return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - m_lastAnswer.load());
     }
 
-    /// Of the last request, for the history.
+    /// Facts about the last request, for the history.
     int JobCount() const { return FJobCount; }
     int JobsDone() const { return FJobsDone; }
     int ProcessType() const { return FProctype; }  ///< 6 a query, 2 a print

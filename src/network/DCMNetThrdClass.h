@@ -65,8 +65,8 @@ public:
     TStoreSettings StoreSettings;     ///< those of the application at creation
     /// Called on the UI thread when the job has ended. An owner that is deleted earlier must reset it.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;
-    /// Called on the UI thread with the units of the job, and with the images of the move under way: not for
-    /// every image, but certainly for the last.
+    /// OnUnits reports the units of the job, OnMove the images of the move under way. Called on the UI
+    /// thread, not for every image, but always for the last.
     std::function<void(int position, int maximum)> OnUnits, OnMove;
 
     /// AE titles are padded to 16 characters. In a retrieve the remote one is that of the row under way.

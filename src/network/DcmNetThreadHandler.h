@@ -24,10 +24,10 @@ public:
     TDcmNetThreadHandler();
     ~TDcmNetThreadHandler() override;
 
-    /// The job runs as soon as its turn comes, perhaps at once. A job that is in the queue is not added
-    /// again.
+    /// Adds a job, which runs as soon as its turn comes, perhaps at once. A job that is in the queue is not
+    /// added again.
     void Add(const Job& job);
-    /// False from the moment the job has ended.
+    /// Whether the job is in the queue. False as soon as it has ended.
     bool Contains(const TDCMNetThrdClass* job) const;
     /// Waiting and running jobs in the order in which they came.
     int Count() const { return int(m_jobs.size()); }
@@ -44,7 +44,7 @@ public:
     /// Takes the job out of the queue; harmless a second time.
     void FinalizeThreadEnd(const TDCMNetThrdClass* job);
 
-    /// A waiting job leaves the queue and ends without success. A running one ends within seconds.
+    /// Ends a job without success: a waiting one at once, a running one within seconds.
     void Abort(int id);
     /// Does nothing for a waiting job. A paused retrieve keeps its place.
     void SetPaused(int id, bool isPaused);

@@ -165,7 +165,7 @@ QString DisplayName(const TStudyInfo& row) {
     for (const QString& part : {study, row.StudyDate})
         if (!part.isEmpty()) parts << part;
     const QString patient = row.PatientName.isEmpty() ? row.PatientID : ShownName(row.PatientName);
-    if (patient.isEmpty()) {  // archives leave out what they like
+    if (patient.isEmpty()) {  // archives may leave out name and ID
         parts << (row.AccessionNumber.isEmpty() ? row.StudyInstanceUID : row.AccessionNumber);
         return parts.join(", ");
     }

@@ -67,7 +67,8 @@ protected:
     void Debug(const QString& line) const { m_job.GetLogger()->Log(LOG_DEBUG, line); }
 
     TDCMNetClass& Client() { return m_job.m_client; }
-    /// What the image box has of studies. Null without an image box, and unless the job is a retrieve.
+    /// The object that knows which studies of the image box are incomplete. Null without an image box, and
+    /// unless the job is a retrieve.
     PartialStudies* Parts() const;
 
     TDCMNetThrdClass& m_job;

@@ -15,7 +15,7 @@ bool hasKnownSeries(const TStudyInfo& row) {
     return !row.Series.isEmpty() && std::all_of(row.Series.begin(), row.Series.end(), isKnown);
 }
 
-// Empty when the whole study is wanted.
+// The UIDs of the ticked series. Empty when the whole study is wanted.
 QStringList tickedSeries(const TStudyInfo& row) {
     QStringList uids;
     for (const TSeriesInfo& series : row.Series)
@@ -97,7 +97,8 @@ void MoveRun::PlanRetrieve(TStudyInfo& row) {
         if (!ticked.isEmpty() && !areKnown) row.Series = listed;
         for (TSeriesInfo& series : row.Series) series.Checked = ticked.contains(series.SerInstUID);
         if (isHere && !areKnown && !(part && part->IsBroken())) {
-            // What is here stays as it is. An archive that has forgotten the study has nothing to add.
+            // The images stored here stay. It is no failure when the archive does not know the study any
+            // more.
             if (!Client().LastError().isEmpty())
                 Fail("retrieve failed for " + LogName(row),
                      {row.StudyInstanceUID, DisplayName(row), Reason()});

@@ -22,8 +22,8 @@ QSet<QString> listedImages(TDCMNetClass& client, const QString& study, const QSt
     return images.contains(QString()) ? QSet<QString>() : images;
 }
 
-// Whether the archive has images that are not here. False also when an earlier retrieve got all that it
-// gives, and its numbers are still the same. Empty when it does not answer.
+// Whether the archive has images that are not here. False also when an earlier retrieve got all images that
+// the archive gives, and its numbers are still the same. Empty when the archive does not answer.
 std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, const TStudyInfo& row) {
     TStudyInfo answer;
     TSeriesInfo filter;
@@ -108,7 +108,7 @@ private:
         m_watch.stop();
         setParent(nullptr);
         deleteLater();
-        const MissingStudies found = m_found;  // this object may go meanwhile
+        const MissingStudies found = m_found;  // this object may be deleted meanwhile
         if (const auto then = std::exchange(m_then, nullptr)) then(found);
     }
 

@@ -7,9 +7,9 @@
 class PartialStudies;
 class QObject;
 
-/// What an archive has of a study, compared with what is here. Only this decides what is fetched, and whether
-/// it has come. The archive's numbers of images decide. For a series that is partly here, its list of images
-/// decides when there is no number, or fewer images are here.
+/// Compares what an archive has of a study with what is here. Every retrieve decides by this what to fetch,
+/// and whether all has arrived. The archive's numbers of images count. For a series that is partly here, the
+/// archive's list of images counts when there is no number, or fewer images are here.
 struct StudyComparison {
     QStringList lacking;    ///< series with images that are not here
     int here = 0;           ///< images of all these series that are here, in whichever study
@@ -17,9 +17,9 @@ struct StudyComparison {
     bool isCounted = true;  ///< false when the number of images is unknown for some series
 };
 
-/// `series` are those that the archive has named. Those whose images had to be listed get their number. A
-/// series that a correction took to another study, and that was deleted there, is lacking only when it is
-/// ticked. Call on a worker thread, between two requests of the client.
+/// `series` are those that the archive has named. If the images of one had to be listed, their number is
+/// written into it. A series that a correction took to another study, and that was deleted there, is lacking
+/// only when it is ticked. Call on a worker thread, between two requests of the client.
 StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& parts, const QString& study,
                                 QList<TSeriesInfo>& series);
 

@@ -7,6 +7,6 @@ class TDCMNetClass;
 class INetworkHistory {
 public:
     virtual ~INetworkHistory() = default;
-    /// A request has ended: a row in the history of the log window. UI thread.
+    /// Adds a request that has ended to the history in the log window. UI thread.
     virtual void LogDCMNetClassHistory(const TDCMNetClass&) = 0;
 };

@@ -68,7 +68,7 @@ void ViewerNotices::post(const std::shared_ptr<Queue>& queue) {
     for (;;) {
         queue->changed.wait(lock, [&] { return queue->isEnding || queue->hasNews; });
         if (!queue->hasNews) return;
-        // News that follow at once go into the same message.
+        // Waits a moment, so that news that follow at once are sent in the same message.
         queue->changed.wait_for(lock, gatheringTime, [&] { return queue->isEnding; });
         const News news = std::exchange(queue->news, {});
         queue->hasNews = false;

@@ -4,7 +4,7 @@
 #include "platform/Folders.h"
 #include "registration/wendrel_api.h"
 
-// For programs that hand over a file at a time: the database is the one of this installation's server.
+// Implements RegimageFunction, for programs that register one file at a time.
 
 namespace {
 

@@ -17,8 +17,8 @@ namespace {
 
 constexpr int longestStartMs = 5000;
 
-// The time of the last notice that this process got. The next process gets the notices again that nobody has
-// seen.
+// The time of the last notice that this process got. Notices that nobody has seen are given to the next
+// process again.
 qint64 lastTold = 0;
 
 uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {

@@ -191,7 +191,7 @@ int NodePage::SelectedIndex() const {
     return selected.isEmpty() ? -1 : selected.first().row();
 }
 
-// Nodes are looked up by name everywhere.
+// Whether another row has this name. Nodes are looked up by name, so each needs its own.
 bool NodePage::NameIsTaken(const QString& name, int exceptRow) const {
     for (int i = 0; i < Rows().size(); ++i)
         if (i != exceptRow && Rows()[i][NodeRow::Name].trimmed() == name) return true;

@@ -101,7 +101,7 @@ QLayout* TPriorConfigurationForm::MakeChoice() {
     return row;
 }
 
-// The signs stand in one column: boxes, and dots where a rule has none.
+// Makes the rules that decide which studies are relevant. Their check boxes and dots are in one column.
 QLayout* TPriorConfigurationForm::MakeRelevance() {
     ShapePriorDays = makeDot("ShapePriorDays");
     ShapeMatch = makeDot("ShapeMatch");

@@ -10,8 +10,8 @@ class QFrame;
 class QLineEdit;
 class QPushButton;
 
-/// The rules for previous studies, modality by modality. Changes reach the manager's configurations at once;
-/// every way out but "Save and exit" takes them back.
+/// The rules for previous studies, modality by modality. Changes reach the manager's configurations at once.
+/// They are undone when the window is closed without "Save and exit".
 class TPriorConfigurationForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -70,7 +70,7 @@ void TPriorManager::QueryTerminated() {
     m_hasResults = true;
     FQueryForm->FillTableWithData(relevant, others, failure);
     if (std::exchange(m_isActionDue, false)) {
-        // A failure must be seen; an empty list only stands in the way, unless the reader is working in it.
+        // An empty list is closed, unless it shows a failure or the reader is working in it.
         if (!hasFound && failure.isEmpty() && !FQueryForm->isActiveWindow()) FQueryForm->close();
         if (!search->GetAutoDownloadStudies().isEmpty())
             emit OnRetrievePriorActionTriggeredStudy(search->GetAutoDownloadStudies());

@@ -8,7 +8,7 @@
 class QWidget;
 class TPriorQueryForm;
 
-/// Previous studies of what is on the screen: the viewer says which study that is, this object searches,
+/// Finds the previous studies of the one on the screen. The viewer names that study; this object searches,
 /// shows the list, and names the studies to be opened. At most one search runs, for the study last applied;
 /// an answer for another one never arrives. UI thread.
 class TPriorManager : public QObject, public TLoggableObject {

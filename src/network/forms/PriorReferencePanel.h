@@ -6,8 +6,8 @@
 
 class QLabel;
 
-/// The study whose earlier ones are listed, one value beside the other with its caption above. What the
-/// configuration does not ask for takes no room.
+/// Shows the study whose earlier ones are listed: its values side by side, each below its caption. Values
+/// that the configuration does not use are hidden.
 class PriorReferencePanel : public QWidget {
     Q_OBJECT
 public:

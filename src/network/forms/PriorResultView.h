@@ -6,8 +6,8 @@
 
 class PriorResultModel;
 
-/// The list of found studies. Ticked and selected are one thing: the box of a row, the space bar and
-/// Ctrl-click turn it, a click elsewhere chooses the row alone.
+/// The list of found studies. A row is ticked when it is selected. Its box, the space bar and Ctrl-click
+/// toggle it; a click elsewhere selects this row alone.
 class PriorResultView : public QTreeView {
     Q_OBJECT
 public:

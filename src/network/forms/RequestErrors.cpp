@@ -5,7 +5,7 @@
 #include "ui/language/Language.h"
 
 QString LocalizedReason(const QString& reason) {
-    // Time limits and counts are no part of the key.
+    // The language files have "%1" in place of a number, such as a time limit.
     static const QRegularExpression number("\\b\\d+\\b");
     const QRegularExpressionMatch match = number.match(reason);
     if (!match.hasMatch()) return TNyLocalize::Localize(reason, reason);

@@ -216,8 +216,8 @@ void TWorklistBrowserForm::PlaceColumns() {
         header->resizeSection(
             column, std::max(settings->ColumnWidths[size_t(column)], header->sectionSizeHint(column)));
     header->setSectionResizeMode(WorklistModel::Description, QHeaderView::Stretch);
-    // The description gets the width that the other columns leave, which can be none. Then the UID gives way:
-    // nobody reads it to its end.
+    // The description gets the width that the other columns leave. When that is too little, the column of the
+    // UID becomes narrower, since nobody reads a UID to its end.
     constexpr int readable = 150;
     const int missing = readable - header->sectionSize(WorklistModel::Description);
     if (missing > 0)
@@ -235,7 +235,7 @@ void TWorklistBrowserForm::KeepColumns() {
     }
 }
 
-// Enter searches from the mask, and accepts in the list.
+// Enter accepts the chosen order when the list has the focus. In the search fields it starts the search.
 void TWorklistBrowserForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (!isEnter || qobject_cast<QPushButton*>(focusWidget()))
@@ -344,7 +344,7 @@ void TWorklistBrowserForm::SortBy(int column) {
     ShowSorting();
 }
 
-// The header turns its arrow by itself at every click, also for columns that do not sort.
+// Sets the arrow in the header, which Qt changes at every click, also for columns that do not sort.
 void TWorklistBrowserForm::ShowSorting() {
     vstWorklist->header()->setSortIndicatorShown(m_sortColumn >= 0);
     vstWorklist->header()->setSortIndicator(m_sortColumn, m_sortOrder);

@@ -8,7 +8,7 @@ public:
     explicit WorklistModalities(const QString& fileName);
 
     const QStringList& Names() const { return m_names; }
-    /// False when it is there already.
+    /// False when the list has it already.
     bool Add(const QString& name);
     void Remove(const QString& name);
 

@@ -15,7 +15,7 @@ QStringList termsOf(const QString& text) {
     return terms;
 }
 
-// Cuts the text at the mark and returns what stood behind it.
+// Cuts the text at the mark and returns the part behind it.
 QString takeBehind(QString& text, const QString& mark) {
     const qsizetype place = text.indexOf(mark);
     if (place < 0) return {};

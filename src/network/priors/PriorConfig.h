@@ -34,7 +34,7 @@ public:
     QString MatchExpression() const { return m_expressions[FMatchingTag]; }
     void SetMatchExpression(const QString& Value);
 
-    /// As the fields of the dialog show them: empty for no limit.
+    /// The limits as texts for the dialog's fields. Empty for no limit.
     QString MaxAgeAsText() const;
     void SetMaxAgeAsText(const QString& Value);
     QString MaxPriorsAsText() const;

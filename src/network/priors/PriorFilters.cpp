@@ -191,7 +191,7 @@ public:
     }
 };
 
-// Body parts are codes: compared whole, and excluded words play no part.
+// Compares body parts as whole codes, and ignores the excluded words.
 class TMatchBodyPartFilter : public TMatchBaseFilter {
 public:
     using TMatchBaseFilter::TMatchBaseFilter;

@@ -14,7 +14,8 @@ bool differ(const QString& a, const QString& b) {
     return !a.isEmpty() && !b.isEmpty() && a != b;
 }
 
-// Archives, database and headers write dates in several forms; what is no date says nothing.
+// The date in one form, since archives, database and headers write it in several. Empty when the text is no
+// date.
 QString dayOf(const QString& text) {
     QDate date;
     return TryDicomDateToDate(text, date) ? date.toString(Qt::ISODate) : QString();
@@ -102,7 +103,7 @@ int TStringDistanceFilter::EditDistance(const QString& A, const QString& B) {
 
 void TStringDistanceFilter::Filter(TArrStudyInfo& Studies, const QString& PatientName, int Threshold) {
     const QString reference = TStudyInfo::NormalizedPatientName(PatientName);
-    QHash<QString, bool> similar{{reference, true}};  // a patient has several studies
+    QHash<QString, bool> similar{{reference, true}};  // by name, since a patient has several studies
     Studies.removeIf([&](const TStudyInfo& study) {
         const QString name = TStudyInfo::NormalizedPatientName(study.PatientName);
         if (!similar.contains(name))

@@ -3,8 +3,7 @@
 #include "database/StudyInfo.h"
 #include "network/priors/PriorQueryParams.h"
 
-/// What search, selection and window ask about a found study. The reference is the study whose earlier ones
-/// are wanted.
+/// Functions that compare a found study with the reference, the study whose earlier ones are wanted.
 
 constexpr int SubsequentSeconds = 30 * 60;
 
@@ -13,19 +12,19 @@ constexpr int SubsequentSeconds = 30 * 60;
 enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
 int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
 
-/// Exactly midnight stands for no time at all.
+/// False at exactly midnight, which stands for an unknown time.
 bool HasTime(const QDateTime& Date);
 
 class TPriorHelperFunctions {
 public:
     TPriorHelperFunctions() = delete;
-    /// Part of the same visit: at most 30 minutes later than the reference.
+    /// Whether the study is part of the same visit: at most 30 minutes later than the reference.
     static bool StudyIsRelevantPostStudy(const TStudyInfo& Study, const TPriorQueryParams& Reference);
     /// The description; the body part when there is none.
     static QString AdditionalStudyInformation(const TStudyInfo& Study);
 };
 
-/// Which of the studies that matter are chosen without the reader.
+/// Chooses the studies that are loaded without asking the reader.
 class TDownloadFilter {
 public:
     TDownloadFilter(int MaxNumberOfPriors, bool LocalStudiesOnly)
@@ -42,12 +41,12 @@ private:
     bool FLocalStudiesOnly;
 };
 
-/// Names that may be one name, written in two ways.
+/// Finds names that may be one name, written in two ways.
 class TStringDistanceFilter {
 public:
     TStringDistanceFilter() = delete;
     /// How many letters must be put in, left out or exchanged to make one text the other.
     static int EditDistance(const QString& A, const QString& B);
-    /// Keeps the studies whose patient's name differs by no more letters than that.
+    /// Keeps the studies whose patient's name differs from `PatientName` by at most `Threshold` letters.
     static void Filter(TArrStudyInfo& Studies, const QString& PatientName, int Threshold);
 };

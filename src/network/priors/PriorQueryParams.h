@@ -27,6 +27,7 @@ struct TPriorQueryParams {
 
     bool operator==(const TPriorQueryParams&) const = default;
     bool RemoteArchiveIsSet() const { return !PriorArchive.isEmpty(); }
-    /// Without a readable time it is midnight; false, with ConvertedDate unchanged, without a readable date.
+    /// Gives the study's date and time, midnight when the time cannot be read. False, with ConvertedDate
+    /// unchanged, when the date cannot be read.
     bool StudyDateToDateTime(QDateTime& ConvertedDate) const;
 };

@@ -8,10 +8,10 @@
 
 /// One search for the earlier studies of a patient: in the local database by ID, and by birth date and
 /// similar name when that is wanted, and the same in an archive. What it finds is divided by the rules of a
-/// configuration, newest first. A study that stands in both places is listed once.
+/// configuration, newest first. A study that is in both places is listed once.
 ///
-/// The object works on a copy of the configuration. Deleting it ends the search; nothing is told then.
-/// UI thread.
+/// The object works on a copy of the configuration. Deleting it ends the search without a call of
+/// OnTerminate. UI thread.
 class TPriorQueryThread : public TLoggableObject {
 public:
     explicit TPriorQueryThread(const TPriorConfig& Configuration);
@@ -26,8 +26,8 @@ public:
     const TArrStudyInfo& GetIrrelevantStudies() const;  ///< without the study on the screen
     /// Studies that are to be loaded without asking the reader, as the configuration says.
     const TArrStudyInfo& GetAutoDownloadStudies() const;
-    /// Why studies are missing: "Night archive (NIGHTSTORE, 10.20.4.12:104): Connection refused". Empty: all
-    /// are there.
+    /// Why studies are missing: "Night archive (NIGHTSTORE, 10.20.4.12:104): Connection refused". Empty when
+    /// none is missing.
     QString Failure() const;
 
 private:

@@ -129,8 +129,8 @@ public:
     /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
     bool Save(const std::string& path);
 
-    /// Each value that is still as it was `before` becomes the one of `now`: another program may have changed
-    /// it.
+    /// Replaces each value that still equals the one in `before` by the one in `now`, which another program
+    /// may have changed.
     void FollowUnchanged(DcmConfiguration before, DcmConfiguration now);
 
     /// Keeps the digest of the password; an empty one removes it.
@@ -143,7 +143,8 @@ public:
     const std::string& GetError() const { return m_error; }
     void SetError(const std::string& error) { m_error = error; }
 
-    /// The folders that the settings of the storage location stand for. That of the database can be "direct".
+    /// The folders in which images and database are stored, also when the settings leave them empty. The
+    /// database's can be "direct".
     std::string ImageBoxFolder() const;
     std::string DatabaseFolder() const;
 

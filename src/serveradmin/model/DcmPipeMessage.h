@@ -18,7 +18,7 @@ struct DcmPipeMessage {
     std::string GetText() const;
 
     QByteArray toBytes() const;
-    /// What is missing at the end counts as zero.
+    /// Bytes that are missing at the end count as zero.
     static DcmPipeMessage fromBytes(const QByteArray& bytes);
 };
 

@@ -18,7 +18,7 @@ bool ReadOldServerIni(DcmConfiguration& configuration, const std::string& path);
 /// file that cannot be opened changes nothing.
 void ReadOldAutoRoutingFile(DcmConfiguration& configuration, const std::string& path);
 
-/// Whether a server can have them: a title of 1 to 16 letters, a port from 1 to 65535.
+/// Whether both are valid: a title of 1 to 16 letters, a port from 1 to 65535.
 bool AreTitleAndPort(const std::string& aetitle, const std::string& port);
 /// Gives the server of this installation another title and port; all else in its server.xml stays. False, and
 /// nothing has changed, when title or port are not valid, or when the file cannot be read or written.

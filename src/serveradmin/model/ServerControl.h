@@ -41,11 +41,11 @@ public:
     /// `progress` is called for each step when it begins, and again while it takes time.
     explicit ServerControl(std::function<void(Caption)> progress = {});
 
-    /// Good also when the server does not run.
+    /// Succeeds also when the server does not run.
     Result StopServer();
-    /// Starts the server as an application (0) or a service (1). Good when it answers.
+    /// Starts the server as an application (0) or a service (1). Succeeds when the server answers.
     Result StartServer(int mode);
-    /// Good also when it is as wanted already.
+    /// Succeeds also when there is nothing to do.
     Result InstallService();
     Result UninstallService();
 

@@ -24,7 +24,7 @@ QString seenFile() {
     return QString::fromStdString(GetServerPath()) + "notices.seen";
 }
 
-// Which value of such a notice is a number of events; -1 when there is none.
+// The index of the value that counts events in notices of this kind. -1 when there is none.
 int placeOfCount(const QString& kind) {
     return kind == ServerNotice::objectsRefused ? 1 : kind == ServerNotice::notForwarded ? 2 : -1;
 }

@@ -32,7 +32,7 @@ struct ServerNotice {
     /// The notices after this time, the oldest first.
     static QList<ServerNotice> After(qint64 time);
 
-    /// The time of the last notice that somebody has seen: it and all before it are done with.
+    /// The time of the last notice that somebody has seen. All earlier ones count as seen, too.
     static qint64 LastSeen();
     static void SetSeen(qint64 time);
 };

@@ -33,12 +33,12 @@ public:
                                   const char* attribute) const;
     int getNumberOfChilds(const char* section, const char* list) const;
 
-    /// Creates what is missing on the way.
+    /// Sets an attribute, and creates its section and group where they are missing.
     void setAttribute(const char* section, const char* group, const char* attribute,
                       const std::string& value);
     /// Appends a new child to a list, which is created where it is missing.
     void addChildToChild(const char* section, const char* list, const char* child);
-    /// Creates nothing: without such a child nothing happens.
+    /// Sets an attribute of a list's child. Does nothing when there is no such child.
     void addAttributeToChildList(const char* section, const char* list, int index, const char* attribute,
                                  const std::string& value);
 
@@ -50,8 +50,8 @@ private:
     std::unique_ptr<TiXmlDocument> m_document;
 };
 
-/// Understands digits, letters and English words, however they are written. Anything else leaves the current
-/// value.
+/// Understands "1", "Y", "YES", "T", "TRUE", "ON" and their opposites, in any letter case. Returns `current`
+/// for anything else.
 bool ParseConfigBool(const char* text, bool current);
-/// The current value when the text is missing, empty or not within the bounds.
+/// Returns `current` when the text is missing, empty or not within the bounds.
 int ParseConfigInt(const char* text, int current, int lower, int upper);

@@ -27,7 +27,7 @@ protected:
     CAdminSheet* Sheet() const { return m_sheet; }
     DcmConfiguration& Configuration() const;
     QString Caption(int id) const;
-    /// Says what is wrong and goes to the field; always false.
+    /// Shows a message and moves the focus to the field. Always returns false.
     bool Refuse(const QString& text, QWidget* field = nullptr);
 
 private:

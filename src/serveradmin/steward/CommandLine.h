@@ -7,7 +7,7 @@
 class CommandLine {
 public:
     /// Carries out the first action that the arguments (without the program's name) ask for with all its
-    /// values, and gives the exit code. Nothing when none does: then the windows are wanted.
+    /// values, and returns the exit code. Empty when they ask for none, so that the window opens.
     static std::optional<int> HandleCommandLine(const QStringList& arguments);
 
     static void ShowUsage();

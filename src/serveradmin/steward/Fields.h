@@ -25,7 +25,8 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
 };
 
-/// Up to 16 characters from the blank to "~" without "\"; anything else is refused with a beep.
+/// Lets a field take up to 16 characters from the blank to "~" without "\". Anything else is refused with a
+/// beep.
 void AcceptAETitle(QLineEdit* edit);
-/// The same for the name or address of a computer.
+/// Lets a field take only the name or address of a computer.
 void AcceptHost(QLineEdit* edit);

@@ -10,7 +10,8 @@ class QLineEdit;
 class QPushButton;
 class QRadioButton;
 
-/// Whether the server runs, and with what; starts and stops it. The only page without the password.
+/// Shows whether the server runs and which functions are on, and starts and stops it. The only page that is
+/// shown without the password.
 class CAdminPageGeneralStatus : public CAdminPage {
 public:
     explicit CAdminPageGeneralStatus(CAdminSheet* sheet);

@@ -134,7 +134,8 @@ QList<SettingRow> routingRows() {
 }  // namespace
 
 CAdminPageServerGeneral::CAdminPageServerGeneral(CAdminSheet* sheet) : CSettingsPage(sheet, 21, Rows(this)) {
-    // An empty entry in the file stands for a folder. This is shown, and written only when it is changed.
+    // An empty entry in the file stands for a default folder. The page shows this folder, but writes it only
+    // when the user has changed it.
     const auto replaceEmpty = [this](const char* name, auto replacement) {
         Field& field = FieldOf(name);
         field.show = [show = field.show, replacement](const QVariant& value) {
@@ -170,7 +171,7 @@ QList<SettingRow> CAdminPageServerGeneral::Rows(CAdminPageServerGeneral* page) {
     // clang-format on
 }
 
-// The other folder gets the same path while it has none.
+// Lets the user choose a folder. The other field gets the same path if it is empty.
 void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
     QString folder = edit->text();
     if (!SelectFolder(Caption(title), {}, folder)) return;
