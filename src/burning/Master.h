@@ -27,13 +27,13 @@ public:
     /// Finds a recorder by one of its complete names, or by the beginning of its letter ("E", "E:"). Throws
     /// when there is none.
     std::unique_ptr<Recorder> recorderForDriveLetter(const std::string& text) const;
-    /// Null when there is none.
+    /// Null when no recorder has this id.
     std::unique_ptr<Recorder> recorderForUniqueId(const std::string& id) const;
 
-    /// Called with a recorder's id, by a thread of the library.
+    /// The listener gets the recorder's id, in a thread of the library.
     void setDeviceAdded(TextListener listener) { listen(m_deviceAdded, std::move(listener)); }
     void setDeviceRemoved(TextListener listener) { listen(m_deviceRemoved, std::move(listener)); }
-    /// Called with a drive's letter, in a new thread each time, when checkForMediaChange gets a notice.
+    /// The listener gets the drive's letter, in a new thread for each notice of checkForMediaChange.
     void setMediumAdded(TextListener listener) { m_mediumAdded = std::move(listener); }
     void setMediumRemoved(TextListener listener) { m_mediumRemoved = std::move(listener); }
     /// Calls the medium listener for a notice of disc::DeviceChanges, or for a window's message like it.

@@ -13,7 +13,7 @@ const char* const clientName = "Tessaro";
 
 namespace {
 
-/// Throws with the name of an entry that cannot be read, before the disc is touched.
+/// Lays out the image of a folder. Throws with the name of an entry that cannot be read.
 std::unique_ptr<ImageStream> buildImage(std::uint32_t fileSystems, const std::filesystem::path& sourceFolder,
                                         const std::u16string& volumeName) {
     FileSystemImage image(fileSystems, volumeName, clientName);

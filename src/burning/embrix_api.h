@@ -1,7 +1,7 @@
 #ifndef EMBRIX_API_H
 #define EMBRIX_API_H
 
-/// The border of the module Embrix, which writes and erases discs. For C and C++, without any other library.
+/// The interface of the module Embrix, which writes and erases discs, for C and C++ without other libraries.
 ///
 /// - Handles come from a `_construct` function and go back to the matching `_destruct` function, which takes
 /// null. Media, writers and erasers are destroyed before their recorder.
@@ -40,7 +40,7 @@ typedef void (*DeviceCallback)(const char16_t* uniqueId);
 /// drive: one letter, as "E".
 typedef void (*MediumCallback)(const char* drive);
 /// percent: 0 to 100. stage: 1 looks at the medium, 2 formats it, 3 prepares the drive, 4 adjusts the laser,
-/// 5 writes, 6 finishes the disc, 8 checks it, 7 ready. The answer 0 stops the burn; no call follows it.
+/// 5 writes, 6 finishes the disc, 8 checks it, 7 ready. Returning 0 stops the burn; no further call follows.
 typedef EmbrixBool (*WriteProgressCallback)(uint64_t context, int32_t percent, int32_t stage);
 typedef void (*EraseProgressCallback)(uint64_t context, int32_t elapsedSeconds, int32_t expectedSeconds);
 typedef void (*FinishedCallback)(void);
@@ -65,7 +65,7 @@ EmbrixRecorder* recorder_construct_fromIndex(EmbrixMaster* master, uint32_t inde
                                              EmbrixError** error);  // null
 EmbrixRecorder* recorder_construct_fromDriveLetter(EmbrixMaster* master, const char* drive,
                                                    EmbrixError** error);  // null
-/// Null without an error when there is none of this id.
+/// Null without an error when no recorder has this id.
 EmbrixRecorder* recorder_construct_fromUniqueID(EmbrixMaster* master, const char16_t* uniqueId,
                                                 EmbrixError** error);  // null
 void recorder_destruct(EmbrixRecorder* recorder);
@@ -86,12 +86,12 @@ EmbrixBool mediumIsBlank(EmbrixMedium* medium, EmbrixError** error);       // 0
 EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** error);  // 0
 int32_t mediaType(EmbrixMedium* medium, EmbrixError** error);              // 19, an unknown type
 char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error);            // ""
-/// Bytes that fit; 0 unless the medium is blank. The same holds for the sectors below, of 2048 bytes.
+/// Bytes that fit on a blank medium, 0 on any other. The two functions below count sectors of 2048 bytes.
 int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1
 int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0
 int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
 
-/// `context` comes back with each report. What lies in the source folder becomes the disc's root.
+/// `context` comes back with each report. The source folder's content becomes the disc's root.
 EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder,
                                    const char16_t* volumeName);
 void burnData_destruct(EmbrixBurnData* data);
@@ -120,8 +120,8 @@ void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progr
 void closeTrayAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 void ejectMediumAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 
-/// For the complete process: a later callback replaces the one before, whichever master it came through. The
-/// master has to live as long as notices are wanted.
+/// Each callback holds for the whole process: a later one replaces it, through whichever master it is set.
+/// The master has to live as long as notices are wanted.
 void setDeviceAddedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setDeviceRemovedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setMediumAddedCallback(EmbrixMaster* master, MediumCallback callback);

@@ -144,7 +144,7 @@ std::optional<std::u16string> strictUtf16(std::string_view utf8) {
     return text;
 }
 
-// The plain letter behind each accented one of U+00C0 to U+017F.
+// The plain letter for each accented one of U+00C0 to U+017F.
 constexpr std::string_view plainLetters =
     "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuytyAaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGg"
     "GgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";
@@ -335,7 +335,7 @@ private:
         if (set->kind == Kind::Single) {
             bytes.remove_prefix(1);
             const char16_t found = set->table().character(byte);
-            // Windows-1252 leaves five codes open; they stand for themselves.
+            // Windows-1252 defines no character for five codes; they keep their number.
             return found == 0 && set == Set::windows() ? byte : found;
         }
         if (bytes.size() < 2) return 0;

@@ -31,7 +31,7 @@ public:
     /// one that readUnnamedIn has chosen where its bytes fit, else in Windows-1252.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
-    /// For objects that misname their set, as many do: what does not belong to it is read in ISO_IR 100, else
+    /// For objects that name a wrong set, as many do: a text that does not fit it is read in ISO_IR 100, else
     /// as if the object named none. Never fails.
     std::u16string toLikelyUtf16(std::string_view bytes, Text kind = Text::Values) const;
 
@@ -41,10 +41,10 @@ public:
     /// Like fromUtf8, but what does not fit is spelled with similar letters, at worst "?". Never fails.
     std::string fromUtf8Similar(std::string_view text, Text kind = Text::Values) const;
 
-    /// Chooses the set of objects that name none, for all threads of this module; without a known term
+    /// Chooses the set for objects that name none, for all threads of this module. An unknown term means
     /// Windows-1252.
     static void readUnnamedIn(std::string_view term);
-    /// The term for a text of such an object: the chosen set's, or "ISO_IR 100" when the bytes do not fit it.
+    /// The term for a text that names no set: the chosen set's, or "ISO_IR 100" when the bytes do not fit it.
     static std::string termOfUnnamed(std::string_view bytes);
 
     /// The kind of text that an element of this value representation holds.

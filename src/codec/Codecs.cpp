@@ -35,7 +35,7 @@ using namespace dcmtk::log4cplus;
 
 namespace {
 
-// The code with which our converted copies refer to their source. Other systems compress, too.
+// The code with which our converted copies refer to their source, unlike compressed copies of others.
 const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
 
 // Longer values are read when they are asked for.
@@ -121,7 +121,7 @@ private:
 };
 using OpenFilePtr = std::shared_ptr<const OpenFile>;
 
-// Every value that is not read yet has one, also in copies of the object. It keeps the file open.
+// Keeps the file open for one value that is not read yet. Copies of the object have their own.
 class OpenFileFactory : public DcmInputFileStreamFactory {
 public:
     OpenFileFactory(const OpenFilePtr& file, offile_off_t offset)
@@ -223,9 +223,9 @@ void describeGreys(DcmDataset& dataset, int bits, bool isSigned) {
     dataset.putAndInsertUint16(DCM_PixelRepresentation, isSigned);
 }
 
-// DCMTK's lossy encoder maps the range that the header names to 12 bits without a sign. Values that fit there
-// stay what they are, once the header says so: presentation states and much of a header speak of stored
-// values. Others are restored by the image's rescale, if it has one. False when neither is possible.
+// DCMTK's lossy encoder maps the range that the header names to 12 bits without a sign. Values that fit into
+// 12 bits stay as they are when the header names these bits; presentation states refer to them. Others are
+// restored by the image's rescale, if it has one. False when neither is possible.
 bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     constexpr int room = 12;
     const FrameHeader header = Codecs::readFrameHeader(dataset);
@@ -306,7 +306,7 @@ OFCondition readFile(DcmFileFormat& file, const OpenFilePtr& opened, const FileS
     if (result.bad()) return result;
     try {
         file.transferInit();
-        // What is not read now is fetched from the file when somebody asks.
+        // Longer values are read from the file when they are asked for.
         result = file.read(stream, EXS_Unknown, EGL_noChange, longestText);
         file.transferEnd();
     } catch (const std::exception& error) {

@@ -18,7 +18,7 @@ namespace Codecs {
 /// Instance UID and SOP class. Also lets known elements that a converter has marked as "UN" be read as what
 /// they are, UIDs among them. Call it before the first thread that reads objects; a second call does nothing.
 void registerAll();
-/// Removes all of them. No thread may read or convert pixels any more.
+/// Removes all decoders and encoders. No thread may read or convert pixels any more.
 void cleanup();
 
 struct ConversionOptions {
@@ -48,9 +48,9 @@ bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
 /// before, its original pixels included. Never throws.
 OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options = {});
 
-/// For objects whose pixels were converted on their way to another system. newInstanceUid: empty keeps the
-/// UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a Secondary
-/// Capture.
+/// Marks an object whose pixels were converted on their way to another system. newInstanceUid: empty keeps
+/// the UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a
+/// Secondary Capture.
 OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
 /// The UIDs of the object that markConverted made this copy from, and of that object's own predecessors.
 /// Empty for any other object.

@@ -192,7 +192,7 @@ OFCondition DJ2KEncoderBase::encode(const Uint16* pixelData, Uint32 length,
         return EC_J2KUncompressedBufferTooSmall;
     if (!isLossless()) source.ratio = std::clamp<Uint32>(wanted->compressionRatio(), 1, 1000);
 
-    // Lossy coding would smear what lies beside the values into them.
+    // Lossy coding would mix the other bits of a word into its value.
     const bool isCooked = !isLossless() || parameter.preferCookedEncoding;
     removeOldRep = OFTrue;
     Outcome outcome;

@@ -40,7 +40,7 @@ public:
     virtual ~Source() = default;
 
     std::uint64_t position() const { return m_passed; }
-    // Bytes up to the end, or the most that there can be.
+    // The number of bytes up to the end; of deflated ones the most that there can be.
     std::uint64_t rest() const { return available() + unread(); }
 
     // Copies the next bytes without moving on; tells how many there were.
@@ -490,7 +490,7 @@ private:
         return m_in->skip(12);
     }
 
-    // Some writers leave a few bytes behind the pixels.
+    // Nothing is cut off when all pixels are there: some writers leave a few bytes behind them.
     bool endsInElement() {
         endsEarly("The file ends inside an element");
         if (m_levels.size() == 1 && m_pixels.isComplete()) m_result.isCutOff = false;

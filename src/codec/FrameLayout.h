@@ -18,8 +18,8 @@ struct FrameHeader {
     std::string photometricInterpretation;
 };
 
-/// The checked description of an image's frames. It stands between header values and every allocation of
-/// pixels: whoever needs a buffer takes the size from here.
+/// The checked description of an image's frames. Every buffer for pixels takes its size from here, not from
+/// the header.
 struct FrameLayout {
     std::uint32_t rows = 0, columns = 0;
     std::uint32_t samplesPerPixel = 1;

@@ -3,8 +3,8 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dcrleccd.h>
 
-/// DCMTK's RLE decoder, which takes the places of a frame's segments from the file and reads there, wherever
-/// it leads. Frames whose segments do not lie inside their fragment are refused here.
+/// DCMTK's RLE decoder, which by itself reads a frame's segments wherever the file says that they are. This
+/// one refuses frames whose segments are not inside their fragment.
 class GuardedRleDecoder : public DcmRLECodecDecoder {
 public:
     OFCondition decodeFrame(const DcmRepresentationParameter* fromParam, DcmPixelSequence* fromPixSeq,

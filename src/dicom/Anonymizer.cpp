@@ -35,7 +35,7 @@ constexpr TTagArray stays[] = {Tag::PatientName,
 constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written or sent the file
                               {0x0002, 0x0017},
                               {0x0002, 0x0018},
-                              {0x0002, 0x0100},  // what one of them has added
+                              {0x0002, 0x0100},  // private information, and who has added it
                               {0x0002, 0x0102},
                               Tag::InstitutionName,
                               Tag::InstitutionAddress,
@@ -56,9 +56,9 @@ constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written o
                               Tag::PhysiciansReadingStudyIdentificationSequence,
                               Tag::OperatorIdentificationSequence,
                               Tag::ReferencedPatientSequence,
-                              {0x0008, 0x1190},  // where it can be retrieved
+                              {0x0008, 0x1190},  // address of the archive
                               Tag::ACR_NEMA_IdentifyingComments,
-                              {0x0016, 0x002B},  // notes of a camera, its owner
+                              {0x0016, 0x002B},  // a camera maker's note, the camera's owner
                               {0x0016, 0x004D},
                               Tag::ACR_NEMA_AcquisitionComments,
                               Tag::ImageComments,
@@ -91,7 +91,7 @@ constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written o
                               Tag::PersonIdentificationCodeSequence,
                               Tag::PersonsAddress,
                               Tag::PersonsTelephoneNumbers,
-                              {0x0040, 0x1104},  // the same in a newer form
+                              {0x0040, 0x1104},  // telephone numbers in a newer form
                               Tag::RequestedProcedureComments,
                               {0x0040, 0x2001},
                               {0x0040, 0x2006},
@@ -103,9 +103,9 @@ constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written o
                               Tag::FillerOrderNumberImagingServiceRequest,
                               Tag::ImagingServiceRequestComments,
                               Tag::PerformedStationGeographicLocationCodeSequence,
-                              {0x0040, 0x4035},  // who performed it
+                              {0x0040, 0x4035},  // people who performed the examination
                               Tag::HumanPerformersOrganization,
-                              {0x0040, 0xA07C},  // who keeps the document
+                              {0x0040, 0xA07C},  // organisation that keeps the document
                               Tag::VerifyingObserverIdentificationCodeSequence,
                               {0x0070, 0x0086},  // number of the content's creator
                               Tag::IconImageSequence,
@@ -321,7 +321,7 @@ public:
         QStringList words, unspaced, numbers;
         for (const QString& word : rules.m_words)
             isUnspaced(word) ? unspaced << QRegularExpression::escape(word) : words << patternOf(word);
-        // "Jean-Pierre" before "Jean".
+        // Longer words come first: "Jean-Pierre" before "Jean".
         std::sort(words.begin(), words.end(),
                   [](const QString& a, const QString& b) { return a.size() > b.size(); });
         for (const QString& number : rules.m_identities) numbers << QRegularExpression::escape(number);

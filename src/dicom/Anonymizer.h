@@ -9,12 +9,12 @@
 class IDcmDataset;
 class TdcmHdrObj;
 
-/// Takes out of the objects of a study what tells whose it is: names, numbers, addresses and visits of the
+/// Removes from the objects of a study what identifies people: names, numbers, addresses and visits of the
 /// patient, the people and the institution, number and time of the study, comments, and private elements of
 /// other makers. UIDs, sex, age, descriptions, device data and all other times stay; all dates move by the
 /// same number of days, the study date to 1 January. In texts that stay, the patient's names and numbers are
-/// replaced. What is written into pixels stays, too. Elements that the dictionary does not know go when they
-/// seem to hold a name, or a date among other words.
+/// replaced. What is written into pixels stays, too. Elements that the dictionary does not know are removed
+/// when they seem to hold a name, or a date among other words.
 ///
 ///     Anonymizer anonymizer;
 ///     for (object of the study) anonymizer.Learn(object);
@@ -38,10 +38,10 @@ public:
     /// `header` has been read from the same file. Throws Error.
     void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
-    /// Whether an element tells of the former patient when images become another's. Such are comments, and
+    /// Whether an element tells of the former patient when images become another's. These are comments, and
     /// all elements of person, visit and request except descriptions and those that a correction writes anew.
     static bool TellsOfFormerPatient(TTagArray tag, bool isInItem);
-    /// Removes these elements. Throws Error.
+    /// Removes the elements that tell of the former patient. Throws Error.
     static void ForgetPatient(const TdcmHdrObj& header, IDcmDataset& dataset);
 
     /// Whether the object holds a document, whose pages may name the patient. They are not changed here.

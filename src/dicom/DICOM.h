@@ -8,7 +8,7 @@
 #include "core/Singleton.h"
 #include "toolkit/tolvane_api.h"
 
-/// Ends a toolkit object as its library wants it: std::unique_ptr<IDcmDataset, ToolkitDeleter>.
+/// Deletes a toolkit object by its own Free(): std::unique_ptr<IDcmDataset, ToolkitDeleter>.
 struct ToolkitDeleter {
     template <class T>
     void operator()(T* object) const {
@@ -17,8 +17,8 @@ struct ToolkitDeleter {
 };
 using DatasetPtr = std::unique_ptr<IDcmDataset, ToolkitDeleter>;
 
-/// The one door to the toolkit module. Without the module every factory gives null and everything else false
-/// or nothing; the next GetInstance tries again to load it. Any thread may call.
+/// The only access to the toolkit module. Without the module every factory gives null and everything else
+/// false or nothing; the next GetInstance tries again to load it. Any thread may call.
 class TDICOM : public TSingleton {
 public:
     /// Loads "tolvane.dll" on first use, found as every module is; a folder can be given.

@@ -15,7 +15,7 @@
 ///
 /// The lists give keys: a Patient ID, with "#2" and so on behind it for others of the same ID; a Study or
 /// Series Instance UID with "1" or "2" behind it; a SOP Instance UID with "3" behind it. The level operations
-/// take the same keys. Real UIDs stand in the records. Records belong to this object and live until it is
+/// take the same keys. The records hold the real UIDs. Records belong to this object and live until it is
 /// cleared or loads another file.
 class TdcmDirObj : public TdcmBaseObj {
 public:

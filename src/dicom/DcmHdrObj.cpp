@@ -21,7 +21,7 @@ bool isDigits(const QString& text) {
     return std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
 }
 
-// The name that a file is found under: as it stands, without its frame, or then without its extension. The
+// The name under which the file exists: `name` itself, without its frame, or also without its extension. The
 // end of a UID is no extension.
 QString findFile(const QString& name) {
     const auto isFile = [](const QString& path) { return !path.isEmpty() && QFileInfo(path).isFile(); };

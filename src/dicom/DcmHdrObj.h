@@ -187,8 +187,8 @@ public:
     /// The decoded frame, counted from 1; a number above the count gives the last one. Null, with a line in
     /// the log, when there is no picture.
     PixelFramePtr ReadFrame(int frame);
-    /// Whether the toolkit is needed for that: for compressed and deflated pixels. All others are read from
-    /// the file.
+    /// Whether the toolkit has to read the pixels: compressed and deflated ones. All others are read from the
+    /// file.
     bool NeedsToolkitForPixels() const;
     bool HasWholePixelSequence() const;  ///< whether compressed pixel data are complete
     bool GetPixelOfFrame(int frame, QByteArray& bytes);

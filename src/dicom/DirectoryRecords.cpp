@@ -274,7 +274,7 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
     record.AddTag({0x0004, 0x1500}, id);
 }
 
-// A key that every record of its kind must have gets a value that says nothing wrong.
+// Fills a key that the record must have. When the object lacks it, the value is a harmless one.
 void DirectoryRecords::FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise) {
     const bool isFilled = !IsEmpty(tag) || m_dataset.GetObject(tag).sequence;
     if (isFilled || Otherwise(otherwise) == Otherwise::Empty) return Copy(record, tag);

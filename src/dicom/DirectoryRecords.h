@@ -17,8 +17,8 @@ public:
 
     void FillPatient(TdcmHdrObj& record, const QString& patientId);
     void FillStudy(TdcmHdrObj& record);
-    /// When the study was made, as far as one object tells. The smallest of all objects counts: first the
-    /// better source, then the earlier time.
+    /// When the study was made, as far as one object tells. Of a study's objects the smallest moment counts:
+    /// the better source, then the earlier time.
     struct StudyMoment {
         enum Source { Study, Device, Creation, Now } source = Now;
         QByteArray date, time;

@@ -10,17 +10,17 @@ class TdcmHdrObj;
 /// Texts of DICOM elements: bytes in the character set that Specific Character Set (0008,0005) names. The VR
 /// tells where within a value the set starts afresh.
 
-/// Sets the character set in which texts are read that name none, where their bytes fit it. Call at the start
-/// of a program, and when the user chooses another one.
+/// Sets the character set for texts that name none and whose bytes fit it. Call at the start of a program,
+/// and when the user chooses another one.
 void ReadUnnamedTextsIn(const QString& characterSet);
-/// The set that another object has to name when it gets such texts; empty when all of them are ASCII.
+/// The set that another object has to name when it gets texts that name none; empty when all are ASCII.
 QByteArray CharacterSetOfUnnamed(const QByteArray& texts);
 
 /// The set that a copy of the object's texts has to name: its own one, or the one in which they are read.
 /// Empty when it needs none.
 QByteArray CharacterSetOfCopies(const TdcmHdrObj& object);
 
-/// Never fails: bytes that the set does not know are read in "ISO_IR 100", and without a set as Windows-1252.
+/// Never fails: a text that does not fit its set is read in "ISO_IR 100", else as one without a set.
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");
 /// Empty when the set lacks a character of the text.
 QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr = "LO");
@@ -29,6 +29,6 @@ QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterS
 QByteArray StringToRawBytes(const QString& text);
 QString RawBytesToString(const QByteArray& bytes, qsizetype count);
 
-/// Without blanks and control characters at both ends, as element values are shown.
+/// The value as it is shown, without blanks and control characters at both ends.
 QString TrimmedValue(const QString& text);
 QByteArray TrimmedValue(const QByteArray& bytes);

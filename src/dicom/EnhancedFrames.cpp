@@ -48,7 +48,7 @@ std::vector<double> numbers(const QString& text) {
     return values;
 }
 
-// Zero unless there are exactly six direction cosines.
+// The normal of a plane; zero unless there are exactly six direction cosines.
 Vec3 planeNormal(const QString& orientation) {
     const std::vector<double> v = numbers(orientation);
     return v.size() == 6 ? Vec3{v[0], v[1], v[2]}.cross({v[3], v[4], v[5]}) : Vec3{};

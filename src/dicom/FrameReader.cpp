@@ -130,7 +130,7 @@ void eightBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) 
     frame.bytes = std::move(stored);
 }
 
-// Divided by the smallest power of two with which the whole frame fits into 16 bits.
+// Divides the values by the smallest power of two with which the whole frame fits into 16 bits.
 void thirtyTwoBits(PixelFrame& frame, const FrameLayout& layout, const QByteArray& stored) {
     describeWords(frame, layout);
     std::vector<qint64> values(size_t(layout.pixels()));

@@ -70,14 +70,14 @@ qint64 HeaderReader::FindStart() {
     const int little = word(bytes, false);
     const int group = little > 8 ? word(bytes, true) : little;
     if (group <= 4 || group == 8) return 0;
-    // Datasets cut out of a larger file sometimes begin with the last byte of what stood before them.
+    // Datasets cut out of a larger file sometimes begin with the last byte of the data before them.
     const uchar* next = m_source->At(1, 2);
     return next && word(next, false) == 8 && HoldsExplicitElements(1, false) ? 1 : -1;
 }
 
 qint64 HeaderReader::ReadMetaInformation(qint64 position) {
-    // Always explicit little endian, whatever follows. Its end is known by the next group: the group length
-    // is wrong or missing in some files.
+    // The meta information is always explicit little endian. It ends where the next group begins, since its
+    // length is wrong or missing in some files.
     const Syntax syntax{false, true};
     Element element;
     while (!m_stopped && ReadElementHeader(position, syntax, element) && element.tag.Group == 0x0002)
@@ -94,8 +94,8 @@ HeaderReader::Syntax HeaderReader::DetectSyntax(qint64 position, const QByteArra
     Syntax syntax{transferSyntax == "1.2.840.10008.1.2.2", transferSyntax != "1.2.840.10008.1.2"};
     const uchar* bytes = m_source->At(position, 8);
     if (!bytes) return syntax;
-    // The transfer syntax is missing in old files and wrong in some: the first element knows better. A
-    // dataset begins with one of the low groups, which reads as a high one in the wrong byte order.
+    // The transfer syntax is missing in old files and wrong in some, so the first element decides. A dataset
+    // begins with one of the low groups, which reads as a high one in the wrong byte order.
     const int group = word(bytes, syntax.bigEndian), swapped = word(bytes, !syntax.bigEndian);
     if (group > 0xFF && (swapped == 0x0004 || swapped == 0x0008 || swapped == 0x0010))
         syntax.bigEndian = !syntax.bigEndian;
@@ -154,7 +154,7 @@ qint64 HeaderReader::ReadElements(TdcmHdrObj& target, qint64 position, qint64 en
     return position;
 }
 
-// An item where none belongs. Its elements are passed over.
+// Passes over an item where none belongs.
 qint64 HeaderReader::ReadStrayItem(const Element& element, Syntax syntax, int depth) {
     if (element.tag.Element != itemElement) return element.value;
     m_header.Notify(QStringLiteral("Exception: Sequence item in dataset, but not in a sequence context."));
@@ -217,8 +217,8 @@ void HeaderReader::Store(TdcmHdrObj& target, const Element& element, Vr vr, cons
     tag.SetValue(std::move(value));
 }
 
-// The VR in the file. Instead of "UN", and for the suite's own private elements, the dictionary's counts: a
-// program that stores them with implicit VR loses theirs.
+// The VR in the file, or the dictionary's for "UN" and for the suite's own private elements, whose VR is lost
+// when another program stores them with implicit VR.
 Vr HeaderReader::VrOf(const TdcmHdrObj& target, const Element& element, const DictionaryEntry* entry) const {
     const bool isOwnPrivate = entry && element.tag.Group % 2 && element.tag.Element != 0x0010 &&
                               target.HasOwnPrivateCreator(element.tag.Group);
@@ -292,7 +292,7 @@ qint64 HeaderReader::ReadPixelData(TdcmHdrObj& target, const Element& element, S
     const qint64 kept = std::min<qint64>(element.length, FirstFrameSize(target));
     if (!m_options.readPixelData || kept > longestValue) {
         Store(target, element, vr, entry, TdcmHdrObj::PixelPlaceholder, syntax);
-        // Nothing that counts stands behind the pixels, and passing over them would inflate them all.
+        // Nothing of use follows the pixels, and passing over them would inflate them all.
         return m_source->IsInflated() || m_options.endsAtPixels ? Stop() : element.value + element.length;
     }
     const uchar* bytes = m_source->At(element.value, kept);

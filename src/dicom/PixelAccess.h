@@ -6,13 +6,13 @@
 /// Reads frames for one thread. Plain pixels come from the file itself; the toolkit's dataset is opened only
 /// for compressed and deflated ones, and stays open, so that the next frame of the file needs no search.
 /// Where a film has a table of its frames, they are read one by one: opening the whole film takes as long as
-/// reading it, and on a slow disc it would stand still meanwhile.
+/// reading it, and on a slow disc the picture would stand still meanwhile.
 class PixelAccess {
 public:
-    /// Counted from 1; a number above the count gives the last frame. Only reads the header, which several
-    /// threads can share. Null, with a line in the log, when there is no picture.
+    /// Frames count from 1; a larger number than there are gives the last one. Only reads the header, which
+    /// several threads can share. Null, with a line in the log, when there is no picture.
     PixelFramePtr ReadFrame(const TdcmHdrObj& header, int frame);
-    /// Of the frame read last.
+    /// The colour model of the frame read last.
     const QString& ColorModel() const { return m_colorModel; }
 
     /// The toolkit's dataset with the header's file; null without the toolkit, empty when it cannot read the

@@ -39,8 +39,8 @@ std::vector<quint16> readEntries(const QByteArray& bytes, const Descriptor& desc
     return entries;
 }
 
-// Segments: 0 n values; 1 n end (a line from the value before); 2 n low high (n segments from elsewhere once
-// more).
+// Reads a table stored in segments: 0 n values; 1 n end (a line from the value before); 2 n low high (n
+// segments from elsewhere once more).
 class SegmentReader {
 public:
     SegmentReader(const std::vector<quint16>& data, size_t limit) : m_data(data), m_limit(limit) {}

@@ -19,7 +19,7 @@ public:
         QByteArray content;
     };
 
-    /// Null when the content is no PDF document or needs a password.
+    /// Opens a document. Null when the content is no PDF document or needs a password.
     static std::shared_ptr<const PdfFile> Open(const QByteArray& content);
     /// Whether everybody can read the document, with all its pages. Any thread.
     static State Check(const QByteArray& content);
@@ -29,7 +29,7 @@ public:
     PdfFile& operator=(const PdfFile&) = delete;
 
     virtual int PageCount() const = 0;
-    /// In points; empty for a page that cannot be read.
+    /// The size of a page in points; empty for a page that cannot be read.
     virtual QSizeF PageSize(int page) const = 0;
     /// Draws a page, turned clockwise by `quarters`. `part` is in pixels of the complete turned page; empty
     /// draws all of it.

@@ -2,10 +2,10 @@
 
 #include "pdf/PdfFile.h"
 
-/// The border of the module pdfreader. Only PdfFile calls it.
+/// The interface of the module pdfreader. Only PdfFile calls it.
 extern "C" {
 
-/// The caller deletes the document. Null as for PdfFile::Open.
+/// Opens a document, which the caller deletes. Null as for PdfFile::Open.
 PdfFile* OpenPdf(const QByteArray& content);
 PdfFile::State CheckPdf(const QByteArray& content);
 

@@ -19,7 +19,7 @@ std::shared_ptr<const ViewMarks> marksFor(const LoadedImage& image, const Displa
     return marks;
 }
 
-// `like` is the view or tile whose place the image takes.
+// The state of an image that takes the place of the view or tile `like`.
 ViewState stateLike(const ViewState& like, const FrameKey& key, const DisplayRules& rules) {
     const LoadedImagePtr image = ImageReader().Read(key);
     const TdcmPRObj* recorded = rules.states ? rules.states->GetPRObj(image->data.SerInstUID) : nullptr;

@@ -17,8 +17,8 @@ QSize storedSize(const ViewState& state) {
     return frame ? QSize(frame->columns, frame->rows) : QSize();
 }
 
-// A state does not say whether the first value of its tables has a sign: that depends on the values looked
-// up.
+// Makes the table's first value a signed number when the values looked up can be below 0: a state does not
+// say whether it has a sign.
 std::shared_ptr<const ValueTable> beginningBelowZero(const std::shared_ptr<const ValueTable>& table,
                                                      double lowest) {
     if (!table || table->first < 0x8000 || lowest >= 0) return table;
@@ -34,7 +34,7 @@ ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) 
     return geometry;
 }
 
-// Without a presentation state a series keeps what was done to its last image.
+// Takes over turn and colours of the image before, when their series has no presentation state.
 void keepDisplay(ViewState& next, const ViewState& before) {
     next.flipRight = before.flipRight;
     next.flipDown = before.flipDown;

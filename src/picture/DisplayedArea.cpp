@@ -11,7 +11,7 @@ int withinLimits(double percent) {
     return int(std::clamp(std::nearbyint(percent), double(SmallestZoomPct), double(LargestZoomPct)));
 }
 
-// Where the recorded part stands in the turned picture.
+// The recorded part in pixels of the turned picture.
 QRectF turnedPart(const PRArea& area, const ViewGeometry& geometry) {
     if (area.isTurned) return {QPointF(area.topLeft), QPointF(area.bottomRight)};
     return QRectF(geometry.turnedFromImage(area.topLeft), geometry.turnedFromImage(area.bottomRight))

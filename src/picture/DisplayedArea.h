@@ -9,7 +9,7 @@
 
 inline constexpr int SmallestZoomPct = 1, LargestZoomPct = 2000;
 
-/// How large and where a picture stands in its view.
+/// The size and position of a picture in its view.
 struct Placement {
     bool fit = true;
     int zoomPct = 100;

@@ -239,9 +239,9 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
 
     readPlane(header, frame, record);
     ReadShutters(header, record);
-    // ViewGeometry knows animals by codes that people do not have. "QUADRUPED" behind both axes tells it
-    // about the others, unless the device describes animals as people: A, P, H and F alone are no codes of
-    // animals.
+    // ViewGeometry recognises an animal by codes that people do not have, or by "QUADRUPED" behind both axes.
+    // "QUADRUPED" is not added when the device describes the animal like a person: A, P, H and F alone are no
+    // codes of animals.
     static const QRegularExpression ofPeople("[HF]|(?<!P)A|P(?![ALR])");
     if (header.ReadTagValue({0x0010, 0x2210}) == QLatin1String("QUADRUPED") &&
         !record.PatientOrient.isEmpty() && !record.PatientOrient.contains(ofPeople))

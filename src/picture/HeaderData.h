@@ -14,7 +14,7 @@ void ReadShutters(const TdcmHdrObj& header, DICOMdata& record);
 /// Pixel Spacing, unless it is missing or equals Imager Pixel Spacing: lengths are then at the detector.
 TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
 
-/// A spacing as the header has it: between rows first.
+/// Reads a spacing as the header has it: the distance between rows first.
 TPixelSpacing ParsePixelSpacing(const QString& text, const QString& identifier);
 
 /// The proportion that pixels are shown in: by their spacing, else by the pixel aspect ratio.

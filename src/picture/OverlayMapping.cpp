@@ -7,7 +7,7 @@
 
 namespace {
 
-// Sets of four lines, by the name of their keys without the number.
+// The four lines of a corner, and the name of their keys without the number.
 struct Corner {
     const char* key;
     std::array<QString, 4> TdcmOverlay::*lines;
@@ -55,7 +55,7 @@ bool readColor(QString text, int& color) {
     return ok;
 }
 
-// False for a key line that means nothing here.
+// Reads a line into the last record. False for a key before the first record and for a wrong colour.
 bool readLine(const QString& line, TdcmOverlayArray& records) {
     const bool uid = line.contains(QLatin1String("SOPClassUID"));
     TdcmOverlay none;

@@ -6,5 +6,5 @@
 /// that cannot be understood is logged and passed over.
 TdcmOverlayArray LoadOverlayMapping(const QString& fileName);
 
-/// What stands behind "=" up to and including the first ";", without comment; empty when there is no ";".
+/// The text behind "=" up to and including the first ";", without comment; empty when there is no ";".
 QString ParseOverlayValue(const QString& line);

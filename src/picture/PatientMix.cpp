@@ -4,8 +4,8 @@
 
 namespace {
 
-// Whether their IDs tell two patients apart: emergencies, which share a name and have no birth date, and
-// newborn twins, which share the birth date.
+// Whether two patients differ by their IDs alone, like emergencies, which share a name and have no birth
+// date, and newborn twins, which share the birth date.
 bool haveOtherNumbers(const TPatientMixInfo& reference, const DICOMdata& image) {
     const auto isKnown = [](const QString& id) { return !id.isEmpty() && id != DICOMdata().PatientID; };
     const QString id = reference.PatientID.trimmed(), shown = image.PatientID.trimmed();

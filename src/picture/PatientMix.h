@@ -8,6 +8,6 @@ struct TStudyInfo;
 /// are compared normalised. Within the study itself a value that is missing on either side is no difference.
 TPatientMixInfo ComparedWith(TPatientMixInfo reference, const DICOMdata& image);
 
-/// Whether two studies are surely one patient's. A number alone does not say so: two hospitals may have given
-/// the same one.
+/// Whether two studies are surely one patient's. The same ID alone does not prove it: two hospitals may have
+/// given it.
 bool IsSamePatient(const TStudyInfo& a, const TStudyInfo& b);

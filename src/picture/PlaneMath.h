@@ -7,7 +7,7 @@
 #include "picture/DicomData.h"
 #include "picture/ViewGeometry.h"
 
-/// Where the planes of two images lie to each other.
+/// The position of two images' planes to each other.
 
 /// True unless the planes are at right angles, within five degrees, or an image has no plane.
 bool PlanesAreParallel(const DICOMdata& a, const DICOMdata& b);
@@ -22,19 +22,19 @@ struct PlaneDistance {
     double distance = 0;
     bool parallel = false;
 };
-/// Nothing when one of the images has no plane.
+/// The distance of two images' planes; nothing when one of them has no plane.
 std::optional<PlaneDistance> CalculateDistanceNonAbs(const DICOMdata& source, const DICOMdata& target);
 
-/// The stored pixels of an image in the patient.
+/// The geometry that maps an image's stored pixels to the patient.
 ViewGeometry PlaneOf(const DICOMdata& image);
 ViewGeometry PlaneOf(QSize size, const QString& orientation, const QString& position,
                      const TPixelSpacing& spacing);
 
-/// How one image appears in the plane of another, in image pixels of that one.
+/// How one image appears in the plane of another, in pixels of the other.
 struct ScoutFigure {
     QPolygonF outline;          ///< its four corners, projected
     std::optional<QLineF> cut;  ///< where the planes cut, as far as the image reaches
     double degrees = 0;         ///< between the planes, 0 to 90
 };
-/// Nothing when one of them has no plane.
+/// Projects `reference` into the plane of `onto`; nothing when one of them has no plane.
 std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const ViewGeometry& onto);

@@ -51,7 +51,7 @@ bool isGrey(const ViewState& state) {
            (scheme == ColorScheme::Grey || scheme == ColorScheme::GreyNegative);
 }
 
-// A state that was kept or sent without its pixels gets them back.
+// Reads the pixels of a state that was kept or sent without them.
 ViewState withPicture(ViewState state) {
     if (!state.image || state.image->frame || state.image->problem != LoadedImage::Problem::None)
         return state;

@@ -21,16 +21,16 @@ QString frameMark(const FrameKey& key) {
     return key.frame > 1 ? "_#FRM" + QString::number(key.frame) : QString();
 }
 
-// "a.dcm" has "a.bmp" beside it, its third frame "a_#FRM3.bmp". Files with other names have nothing there:
-// "1.2.3" and "1.2.4" would share "1.2.bmp".
+// The thumbnail beside an image: "a.bmp" for "a.dcm", "a_#FRM3.bmp" for its third frame. Empty for files with
+// other names, since "1.2.3" and "1.2.4" would share "1.2.bmp".
 QString placeBeside(const FrameKey& key) {
     const QFileInfo file(key.file);
     if (file.suffix().compare(QLatin1String("dcm"), Qt::CaseInsensitive) != 0) return {};
     return file.absolutePath() + "/" + file.completeBaseName() + frameMark(key) + ".bmp";
 }
 
-// Named by how the file begins, which holds the identity of the image: another disc may have another patient
-// under the same path.
+// The thumbnail in the temporary folder. Its name follows from the image's first bytes, not from its path:
+// another disc may have another patient under that path.
 QString placeOfOurOwn(const FrameKey& key) {
     constexpr qint64 Beginning = 8192;
     QFile file(key.file);

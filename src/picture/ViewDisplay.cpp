@@ -259,7 +259,7 @@ void ViewDisplay::SetClient(QSize size) {
     refreshZoom();
 }
 
-// Settles percentage, position and geometry.
+// Works out percentage, position and geometry.
 void ViewDisplay::refreshZoom() {
     if (!m_state.picture) {
         m_geometry = {};
@@ -390,7 +390,7 @@ void ViewDisplay::showFiltered(const PixelFramePtr& picture) {
     emit Changed();
 }
 
-// --- what stands above the picture
+// --- what is drawn above the picture
 
 void ViewDisplay::SetShowOverlay(bool show) {
     setInAll(&ViewState::showTexts, show);

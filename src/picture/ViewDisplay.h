@@ -11,7 +11,7 @@
 
 struct ViewSettings;
 
-/// How one picture is shown: grey scale, turn, zoom, filters, and what stands above it. It is no widget: each
+/// How one picture is shown: grey scale, turn, zoom, filters and layers above it. It is no widget: each
 /// TdView has one, and a picture that is being prepared without any view can have one of its own. UI thread.
 ///
 /// Changes take effect at once and are reported by Changed. Window, colours, turn, zoom and filters are
@@ -37,7 +37,7 @@ public:
     /// The filters that belong to an image, whether it is shown or not yet.
     FilterStrengths RecordedFor(const LoadedImage& image);
     void SetClient(QSize size);
-    /// The pixel under the pointer; -1, -1 outside the image.
+    /// Sets the pixel under the pointer; -1, -1 outside the image.
     void SetPointed(QPoint pixel);
     /// The rules by which other images get the look of this one, in any thread.
     DisplayRules Rules() const;
@@ -110,7 +110,7 @@ public:
     void DCMResetAllFilter();
     /// @}
 
-    /// @name What stands above the picture
+    /// @name What is drawn above the picture
     /// @{
     bool ShowOverlay() const { return m_state.showTexts; }
     void SetShowOverlay(bool show);             ///< corner texts

@@ -23,8 +23,8 @@ std::optional<std::vector<double>> numbers(const QString& text, int count) {
     return values;
 }
 
-// Clockwise on a screen whose y runs down, about the middle of a picture of this size, into the box around
-// it.
+// Turns a picture of this size clockwise on the screen, where y runs down. The box around the result begins
+// at (0,0).
 QTransform turn(QSizeF size, double degrees) {
     const double w = size.width(), h = size.height();
     if (degrees == 0) return {};

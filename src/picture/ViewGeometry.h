@@ -27,7 +27,7 @@ public:
     /// First the flips, then the turn, clockwise.
     void setTurn(bool flipRight, bool flipDown, double degrees);
     void setClient(QSize client);
-    /// `position` is where turned (0,0) stands on the screen.
+    /// `position` is the place of turned (0,0) on the screen.
     void setZoom(double percent, QPointF position);
 
     QPointF turnedFromImage(QPointF point) const;
@@ -57,7 +57,7 @@ public:
     bool isQuarterTurn() const;
     /// Visible part of the turned picture; empty when it lies outside the view.
     QRect fov() const;
-    /// Where the whole picture stands on the screen.
+    /// The rectangle of the whole picture on the screen.
     QRect pictureRect() const;
 
     /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation

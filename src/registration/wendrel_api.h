@@ -5,7 +5,7 @@
 
 class IDcmDataset;
 
-/// The border of the module Wendrel, which enters stored files in the study database. Needs neither Qt nor
+/// The interface of the module Wendrel, which enters stored files in the study database. Needs neither Qt nor
 /// DCMTK.
 
 /// A stored file and what its header says: zero-ended UTF-16 texts, none null, valid during the call only.

@@ -18,10 +18,10 @@ namespace {
 constexpr qsizetype longestFolder = 260;
 constexpr int noLimit = -1;
 
-/// The steps, for whoever looks for a fault: QT_LOGGING_RULES="perrin.debug=true"
+/// Logs each step when QT_LOGGING_RULES is "perrin.debug=true".
 Q_LOGGING_CATEGORY(trace, "perrin", QtWarningMsg)
 
-/// What all calls share: one object for the process.
+/// The settings and the log that all calls share, one object for the process.
 class Perrin {
 public:
     static Perrin& Instance() {
@@ -61,7 +61,7 @@ bool isThisComputer(const QString& host) {
     return host == "127.0.0.1" || host == "." || host.compare("localhost", Qt::CaseInsensitive) == 0;
 }
 
-/// Where "\\host\pipe\NAME" lies in this computer's folder of pipes. Each other computer has a folder of its
+/// The path of "\\host\pipe\NAME" in this computer's folder of pipes. Each other computer has a folder of its
 /// own there, whose pipes the administrator forwards to it. Empty for any other text.
 QString localName(const QString& pipe) {
     static const QRegularExpression form(R"(^\\\\([^\\]+)\\pipe\\([^\\]+)$)",

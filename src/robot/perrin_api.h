@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// The border of the module Perrin, which hands disc projects to the disc-publishing robot. The robot's
+/// The interface of the module Perrin, which hands disc projects to the disc-publishing robot. The robot's
 /// service listens on a pipe of its computer. Narrow texts are UTF-8.
 ///
 /// The calls wait for a busy service without a limit, so make them in a worker thread.
@@ -20,7 +20,7 @@ extern "C" {
 /// 1 when the service at this address can be reached. The service sees a connection without a message.
 std::int32_t CheckConnection(const char* ipAddress);
 
-/// Tells the service where the next project lies; it finds the folder under the same path.
+/// Tells the service the folder of the next project. The service opens it under the same path.
 std::int32_t RobotBurn(const char* ipAddress, const char16_t* projectFolder);
 
 /// Sets the directory of Perrin.log, which gets the reason, with advice, when the service cannot be reached.
@@ -28,6 +28,6 @@ std::int32_t RobotBurn(const char* ipAddress, const char16_t* projectFolder);
 /// log.
 void SetLogFileDirectory(const char16_t* directory);
 
-/// The pipe's name, with "%s" in the place of the address; at first "\\%s\pipe\RobotPipe".
+/// The pipe's name, with "%s" in the place of the address; by default "\\%s\pipe\RobotPipe".
 void SetPipePath(const char16_t* format);
 }

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// The border of the module halvex, through which the viewer asks for and starts the storage server of its
+/// The interface of the module halvex, through which the viewer asks for and starts the storage server of its
 /// installation. Needs neither Qt nor DCMTK.
 ///
 /// Every function answers a status; one whose bits 0xF000 are all set is an error. `error` then holds a text

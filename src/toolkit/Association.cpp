@@ -47,7 +47,7 @@ std::string commentIn(DcmDataset* detail) {
     return trimmed(CharacterSets().toUtf8(comment.c_str()).value_or(""));
 }
 
-// Collects what is received, up to a limit.
+// Collects the bytes received, up to a limit.
 class MemoryConsumer : public DcmConsumer {
 public:
     OFBool good() const override { return OFTrue; }

@@ -14,7 +14,7 @@
 #include "codec/GuardedTransport.h"
 #include "toolkit/Request.h"
 
-/// Who calls whom.
+/// The caller and the peer of an association.
 struct Peer {
     std::string callingAE, calledAE, host;
     std::uint16_t port = 0;
@@ -23,8 +23,8 @@ struct Peer {
                      std::uint16_t port);
 };
 
-/// One association as its requestor. Every failure is reported to the request, in words for people; the
-/// association is then of no further use. Waiting can be cancelled and has a limit between two answers.
+/// An association that this side requests. Every failure is reported to the request, in words for people, and
+/// ends the use of the association. Waiting can be cancelled and has a limit between two answers.
 class Association {
 public:
     struct Context {
@@ -81,7 +81,7 @@ private:
     std::optional<std::chrono::steady_clock::time_point> m_cancelEnd;  ///< when a cancelled request gives up
 };
 
-/// Why an association came to nothing, in a few words.
+/// Why an association failed, in a few words.
 std::string connectionProblem(const OFCondition& condition);
 
 /// A DIMSE status in a few words.

@@ -1,4 +1,4 @@
-// Files and structure. Values stand in DatasetValues.cpp, texts in DatasetTexts.cpp, pixels in
+// Files and structure of a dataset. Values are in DatasetValues.cpp, texts in DatasetTexts.cpp, pixels in
 // DatasetFrames.cpp.
 #include "toolkit/Dataset.h"
 
@@ -167,7 +167,7 @@ bool Dataset::CopyFrom(IDcmDataset* source) {
         m_file = std::make_unique<DcmFileFormat>(*other->m_file);
         m_root = m_file->getDataset();
         m_originalXfer = other->m_originalXfer;
-        // The source may change the file that its long values still lie in.
+        // The source may change the file that still holds its long values.
         return m_file->loadAllDataIntoMemory();
     });
 }

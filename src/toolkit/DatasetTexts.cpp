@@ -27,7 +27,7 @@ bool isPlain(const std::string& bytes) {
     return true;
 }
 
-// The set that holds for an element: its own item's, or that of the nearest object around it. The stack of a
+// The character set of an element: that of its own item, else of the nearest object around it. The stack of a
 // search leaves out the object that was searched.
 std::string nearestCharacterSet(const DcmStack& found, DcmItem& searched) {
     for (unsigned long i = 1; i < found.card(); ++i) {
@@ -37,7 +37,7 @@ std::string nearestCharacterSet(const DcmStack& found, DcmItem& searched) {
     return characterSetOf(searched);
 }
 
-// Collects what a conversion will change, so that nothing has changed when one text does not fit.
+// Collects the changes of a conversion first, so that the object stays as it was when one text does not fit.
 class Conversion {
 public:
     Conversion(std::string target, bool transliterate, bool updateCharset)

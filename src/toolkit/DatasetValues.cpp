@@ -1,4 +1,4 @@
-// Typed access, over DCMTK's operations of the same names.
+// Typed access to values, by DCMTK's operations of the same names.
 #include "toolkit/Dataset.h"
 
 namespace {

@@ -14,14 +14,14 @@
 #include "toolkit/UniqueIdentifiers.h"
 #include "toolkit/tolvane_api.h"
 
-// Declared in the header for callers, made visible here.
+// The header for callers declares the exports, and this line makes them visible.
 #pragma GCC visibility push(default)
 
 namespace {
 
 const bool isPrepared = [] {
     // Without TCP_NODELAY each object waits 40 ms for nothing. A program that loads this module in a thread
-    // sets it before: changing the environment while other threads read it can end the program.
+    // sets it before, since changing the environment while other threads read it can end the program.
     setenv("TCP_NODELAY", "1", 0);
     std::signal(SIGPIPE, SIG_IGN);
     Codecs::registerAll();

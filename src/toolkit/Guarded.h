@@ -4,7 +4,8 @@
 
 #include "toolkit/Logging.h"
 
-/// For exports: no exception may leave the module.
+/// Runs the work of an export. An exception is logged and gives an empty result, since none may leave the
+/// module.
 template <typename Work>
 auto guarded(Work work) -> decltype(work()) {
     try {

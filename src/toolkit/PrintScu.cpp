@@ -42,8 +42,8 @@ std::string valuesIn(DcmItem& sent) {
     return values;
 }
 
-// Whether an attribute or its value is refused. A printer that would go on without it counts, too: the film
-// would be another one.
+// Whether an attribute or its value is refused. Also true when the printer would go on without it, since the
+// film would not be the one asked for.
 bool isValueRefused(std::uint16_t status) {
     return status == 0x0105 || status == 0x0106 || status == 0x0107 || status == 0x0116;
 }
@@ -107,7 +107,7 @@ bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
     m_image.clear();
     m_image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
     if (useRequestedImageSize) put(m_image, DCM_RequestedImageSize, requestedImageSize);
-    // Sent with a size only: it says what happens when that does not fit. Many printers do not know it.
+    // Says what happens when the size does not fit. Sent only with a size, as many printers do not know it.
     if (useRequestedImageSize) put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
     return true;
 }

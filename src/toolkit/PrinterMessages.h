@@ -12,7 +12,7 @@ public:
 
     struct Answer {
         std::uint16_t status = 0;
-        std::string comment;                 ///< the printer's own words on the status; mostly none
+        std::string comment;                 ///< the printer's own words on the status; mostly empty
         std::string instance;                ///< UID of a created object
         std::unique_ptr<DcmDataset> values;  ///< null when it sends none
     };

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What a Secondary Capture needs besides its picture.
+// Adds the elements that a Secondary Capture needs besides its picture.
 void putHeader(DcmDataset& dataset) {
     const std::pair<DcmTagKey, const char*> fixed[] = {
         {DCM_SOPClassUID, UID_SecondaryCaptureImageStorage},

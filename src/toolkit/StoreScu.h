@@ -39,7 +39,7 @@ private:
     };
     using Files = std::vector<const File*>;
 
-    /// One association's share: its contexts and the files that they serve.
+    /// The files that one association sends, and the contexts that it proposes for them.
     struct Batch {
         std::vector<Association::Context> contexts;
         Files files;
@@ -49,7 +49,7 @@ private:
     std::vector<Batch> plan() const;
     std::vector<Association::Context> contextsFor(const std::string& sopClass, const Files& files) const;
     void sendBatch(Request& request, const Peer& peer, const Batch& batch);
-    /// What became of one file. status: the peer's, or 0xC000 when the file never got there.
+    /// The result for one file. status: the peer's, or 0xC000 when the peer gave none.
     struct Outcome {
         std::uint16_t status = 0xC000;
         std::string problem;

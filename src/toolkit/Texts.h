@@ -5,7 +5,7 @@
 
 #include "codec/CharacterSets.h"
 
-/// Texts of the module's border are UTF-16 and may be null; inside, all is UTF-8.
+/// Callers' texts are UTF-16 and may be null; inside the module all texts are UTF-8.
 inline std::string fromCaller(const char16_t* text) {
     return text ? CharacterSets::utf8(text) : std::string();
 }

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-/// The border of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
+/// The interface of the module tolvane, the suite's DICOM toolkit: everything that a program may know of it.
 /// Plain C++, no Qt, no DCMTK.
 ///
 /// These rules hold for all of it:
@@ -105,8 +105,8 @@ public:
     /// Replaces everything the object held. Long values stay in the file until they are asked for.
     virtual bool LoadFile(const char16_t* fileName) = 0;
     /// xfer -1 keeps the syntax of the object. encodingType 1: sequences with explicit lengths, 0: with
-    /// undefined ones. groupLength 3 recalculates, padding 0 leaves as it is. A failure leaves no new file,
-    /// and one that was there before untouched.
+    /// undefined ones. groupLength 3 recalculates the lengths, padding 0 keeps the padding. After a failure
+    /// an old file is untouched, and there is no new one.
     virtual bool SaveFile(const char16_t* fileName, int xfer, int encodingType, int groupLength, int padding,
                           int padLength, int subPadLength) = 0;
     virtual bool CopyFrom(IDcmDataset* source) = 0;  ///< a deep copy, meta information included
@@ -167,8 +167,8 @@ public:
     virtual bool FindAndGetFloat64Array(std::uint16_t G, std::uint16_t E, const double*& arr,
                                         std::uint32_t& arrLen, bool searchIntoSub) = 0;
 
-    /// Encoded into the object's character set; charset counts only when the object names none. A text that
-    /// does not fit changes nothing and gives false.
+    /// Encodes the text in the object's character set; charset counts only when the object names none. A text
+    /// that does not fit changes nothing and gives false.
     virtual bool PutAndInsertString(std::uint16_t G, std::uint16_t E, const char16_t* value,
                                     const char16_t* charset, bool replaceOld) = 0;
     virtual bool PutAndInsertAnsiString(std::uint16_t G, std::uint16_t E, const char* value,
@@ -265,7 +265,7 @@ public:
     virtual bool SetDataset(IDcmDataset* query) = 0;
     virtual void SetCallback(TolvaneCallback callback, PMoveResponse moveData, int threadId) = 0;
     virtual void ResetQuery() = 0;
-    /// True when a final response came, also one that tells of a failure: judge GetMoveStatus.
+    /// True when a final response came, even one that reports a failure: see GetMoveStatus.
     virtual bool Move(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                       std::uint16_t port) = 0;
     virtual std::uint16_t GetMoveStatus() = 0;
@@ -300,8 +300,8 @@ protected:
 
 class IDcmStoreScu {
 public:
-    /// The preferred syntaxes, in order. A text that names no transfer syntax gives false and changes
-    /// nothing.
+    /// Adds a syntax behind those preferred so far. A text that names no transfer syntax gives false and
+    /// changes nothing.
     virtual bool AddTransferSyntaxUID(const char16_t* syntaxUid) = 0;
     virtual bool AddTransferSyntax(int xfer) = 0;
     virtual bool DeleteTransferSyntaxUID(const char16_t* syntaxUid) = 0;
@@ -318,7 +318,7 @@ public:
     virtual int AddFolder(const char16_t* folderName, bool recursive) = 0;  ///< the number of files added
     virtual void ResetFiles() = 0;
     virtual int GetFileCount() = 0;
-    /// True when there was a file and the peer took every one.
+    /// Sends the files. True when there was at least one and the peer accepted all.
     virtual bool Store(const char16_t* callingAE, const char16_t* calledAE, const char16_t* peerHost,
                        std::uint16_t port) = 0;
     virtual void SetCallback(TolvaneCallback callback, PStoreResponse storeData, int threadId) = 0;

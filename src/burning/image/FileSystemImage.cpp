@@ -13,7 +13,8 @@ namespace Burning {
 namespace {
 
 constexpr std::uint32_t descriptorsStart = 16;
-constexpr std::uint32_t blocksPerWrite = 32;  // drives pad shorter images behind the last anchor
+// The image's length is a multiple of this: drives would pad a shorter last write behind the last anchor.
+constexpr std::uint32_t blocksPerWrite = 32;
 
 Bytes recognition(std::string_view identifier) {
     return Bytes().u8(0).append(identifier).u8(1).padTo(blockSize);

@@ -4,8 +4,8 @@
 
 namespace Burning {
 
-/// Lays out files and folders as the image of a data disc: always in UDF, beside it in ISO 9660 and Joliet
-/// where asked for. All file systems share the files' data, and nothing is copied before the image is read.
+/// Lays out files and folders as the image of a data disc: always in UDF, and also in ISO 9660 and Joliet
+/// when asked to. All file systems share the files' data, and nothing is copied before the image is read.
 class FileSystemImage {
 public:
     enum FileSystem : std::uint32_t { Iso9660 = 1, Joliet = 2, Udf = 4 };

@@ -19,7 +19,7 @@ struct ImagePart {
 /// A finished image, read from its first block to its last. Between the parts there are zeros.
 class ImageStream : public disc::BlockSource {
 public:
-    /// The parts are in the order of their blocks. `layout` holds what they refer to; the stream keeps it.
+    /// The parts are in the order of their blocks. The stream keeps `layout`, to which the parts refer.
     ImageStream(std::shared_ptr<const void> layout, std::vector<ImagePart> parts, std::uint32_t blocks,
                 std::uint32_t leadingBlocks);
     ~ImageStream() override;

@@ -17,7 +17,7 @@ constexpr std::size_t longestJolietName = 64;
 /// A name as stem and ending. The stem may still be longer than the file system allows.
 struct NameParts {
     std::u16string stem, ending;
-    std::size_t room;  ///< for the stem
+    std::size_t room;  ///< the most letters for the stem
 };
 
 char16_t shortLetter(char16_t letter) {

@@ -69,7 +69,7 @@ Bytes wholeBlock(Tag tag, std::uint32_t location, Bytes body) {
     return tagged(tag, location, body).padTo(blockSize);
 }
 
-/// One byte for each letter where that is enough, otherwise two.
+/// Encodes a text: one byte for each letter where that is enough, otherwise two.
 std::string compressed(const std::u16string& text) {
     if (text.empty()) return {};
     const bool isWide = std::any_of(text.begin(), text.end(), [](char16_t letter) { return letter > 0xFF; });

@@ -18,7 +18,7 @@ public:
     /// them.
     std::uint32_t layOut(std::vector<ImagePart>& parts);
 
-    /// Adds what stands before and behind the partition. Call when the image's length is known.
+    /// Adds the descriptors before and behind the partition. Call when the image's length is known.
     void addVolumeParts(std::uint32_t imageBlocks, std::vector<ImagePart>& parts) const;
 
 private:

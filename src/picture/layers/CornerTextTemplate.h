@@ -20,7 +20,7 @@ struct CornerTextSource {
 };
 
 /// The template of one corner text, parsed once. It is a list of segments that end with ";"; the last one
-/// that is shown gives the caption. In a segment stand fixed text and
+/// that is shown gives the caption. A segment holds fixed text and
 ///
 ///   [gggg,eeee]                       the value of an element; [EMPTY] nothing
 ///   $DECIMAL(n)                       right behind a value: at most n decimals, the rest is cut off
@@ -65,5 +65,5 @@ QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
 QString FormatDecimalText(const QString& text);
 /// The shortest form with up to 15 digits.
 QString GeneralNumber(double value);
-/// As people write it: "0.00003", not "3e-05".
+/// The number as people write it: "0.00003", not "3e-05".
 QString WithoutExponent(double value);

@@ -5,8 +5,8 @@
 #include "picture/ViewState.h"
 #include "picture/layers/CornerTextTemplate.h"
 
-/// The texts that stand in the corners and at the edges of a view: those that are built in, with what the
-/// installation's templates say for the class of the image.
+/// The texts in the corners and at the edges of a view: the built-in ones, with those of the installation's
+/// templates for the class of the image.
 struct CornerTexts {
     enum Label {
         LeftTop1,

@@ -23,7 +23,7 @@ public:
         const bool handles = state.tool == MouseTool::Erase || state.tool == MouseTool::Modify;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
-            // The line of a calibration has the Id right before it.
+            // The line that a calibration was made from has the Id right before it.
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
                                     marks[i + 1].entry.kind == Measurement::Calibration &&
                                     marks[i + 1].id == marks[i].id + 1;

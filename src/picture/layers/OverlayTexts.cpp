@@ -50,7 +50,7 @@ bool LabelPlaces::IsFree(const QRect& text) const {
 
 LabelPlaces::Place LabelPlaces::PlaceLabel(QPoint wanted, QSize text) {
     QRect best(ClampLabelPosition(wanted, text), text);
-    // Steps of a line, downwards and upwards in turn, until a place is free. A full view keeps the first
+    // Tries places further down and up in turn, a line apart, until one is free. A full view keeps the first
     // place.
     const int step = text.height() + margin, most = 2 * m_client.height() / std::max(1, step);
     for (int i = 1; i <= most && !IsFree(best); ++i) {

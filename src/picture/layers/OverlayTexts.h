@@ -15,13 +15,13 @@ class QPainter;
 /// Size in points of all texts in a view of this size. `ratio`: the view's pixels for one pixel of the
 /// desktop, in which the limits of the style are given.
 int GetOverlayFontSize(const TextStyle& style, QSize client, double ratio = 1);
-/// A font of that size, whatever the scaling of the screen: the view counts device pixels.
+/// A font of this size, whatever the scaling of the screen, since views count device pixels.
 QFont OverlayFont(int points);
 
 /// The numbers in a text with the decimal separator of the user's locale: "3.5 mm" becomes "3,5 mm".
 QString ShownNumbers(QString text);
 
-/// Draws with an outline of one pixel, which keeps the text readable on any picture. `at` is its upper left
+/// Draws a text with an outline of one pixel, which keeps it readable on any picture. `at` is its upper left
 /// corner.
 void DrawOutlinedText(QPainter& painter, QPoint at, const QString& text, QColor color = Qt::white,
                       QColor outline = Qt::black);

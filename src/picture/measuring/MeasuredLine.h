@@ -21,5 +21,5 @@ private:
     PixelUnit m_spacing;
 };
 
-/// Nothing for a place that lies far outside of any image.
+/// The place itself; nothing when it is far outside of any image.
 std::optional<QPointF> NearImage(QPointF place);

@@ -1,7 +1,7 @@
 #pragma once
 
-/// What is measured: the number in stored texts, and of the mouse tool that measures it. Other mouse tools
-/// have theirs in MouseTool.h.
+/// The kinds of measurement, by their number in stored texts, which is also that of their mouse tool. Other
+/// mouse tools are in MouseTool.h.
 enum class Measurement : int {
     Distance = 5,
     Angle = 8,

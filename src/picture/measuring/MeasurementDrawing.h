@@ -32,17 +32,17 @@ public:
     enum Stroke { Solid, Dotted };
     void Line(QPointF from, QPointF to, Stroke stroke = Solid);
     void LineWithBars(QPointF from, QPointF to);
-    /// Dotted, from the nearer end of a line to a place, when that lies off it.
+    /// Draws a dotted line from the nearer end of a line to a place off the line.
     void Prolong(QPointF from, QPointF to, QPointF place);
     void Arrow(QPointF from, QPointF head);
     void Ring(QPointF middle);
-    /// Turned with the picture.
+    /// Draws an ellipse that is turned with the picture.
     void EllipseIn(const QRectF& figure);
-    /// Beyond the end of a line, seen from its other point. Returns where the text went on the screen.
+    /// Writes a text beyond the end of a line, and returns its place on the screen.
     QPoint LabelBeside(QPointF end, QPointF other, const QString& text);
     /// @}
 
-    /// @name The same in pixels of the screen
+    /// @name Figures in pixels of the screen
     /// @{
     void Ellipse(const QRectF& box);
     void Outline(const QPolygonF& corners);

@@ -14,7 +14,7 @@ class ViewState;
 /// An area of an ultrasound image whose axes have units of their own: a Doppler curve, an M-mode.
 struct UltrasoundCurve {
     QRectF place;                ///< image pixels
-    double perColumn, perRow;    ///< in these units
+    double perColumn, perRow;    ///< in the units below
     QString acrossUnit, upUnit;  ///< empty: the axis has none
 };
 

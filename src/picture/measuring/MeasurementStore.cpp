@@ -126,7 +126,7 @@ QList<MeasurementStore::Id> MeasurementStore::GroupOf(Id id) const {
         }
         return group;
     }
-    // The line of a calibration stands right before it in the list of the whole store.
+    // The line that a calibration was made from is right before it in the list of the whole store.
     const auto place = m_entries.find(id);
     const auto sameImage = [&](auto other) { return other->second.entry.sopUid == entry->sopUid; };
     if (entry->kind == Measurement::Distance) {

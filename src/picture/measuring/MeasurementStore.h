@@ -36,11 +36,11 @@ public:
     /// calibration and its line.
     QList<Id> GroupOf(Id id) const;
 
-    /// Each call is one step of Undo(). Several that make one gesture stand between Undo().beginMacro() and
+    /// Each call is one step of Undo(). Put the calls of one gesture between Undo().beginMacro() and
     /// endMacro(). An image has one shutter: new ones replace the earlier.
     Id Add(const MeasurementEntry& entry);
     void Add(const QList<MeasurementEntry>& entries);
-    /// The entry keeps its place. Without effect when it is deleted.
+    /// Replaces an entry, which keeps its place. Without effect when it is deleted.
     void Replace(Id id, const MeasurementEntry& entry);
     void Replace(const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     void Remove(const QList<Id>& ids);
@@ -110,6 +110,6 @@ MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry ent
 /// this size; shutters stay.
 MeasurementEntry ShiftDuplicateMeasurement(MeasurementEntry entry, const MeasurementStore& store,
                                            QSize image);
-/// The entries that an image can take, moved into it. Those that are larger are left out, and regions where
-/// there is nothing to measure.
+/// The entries that an image can take, moved into it. Larger entries are left out, and regions where there is
+/// nothing to measure.
 QList<MeasurementEntry> FittedTo(const DICOMdata& image, const QList<MeasurementEntry>& entries);

@@ -4,7 +4,7 @@
 
 // The stored text of an entry: fields between backslashes. Field 0 is SOP Instance UID + "#" + frame, or the
 // UID alone for what belongs to the whole image; field 1 the kind's number. What follows is the kind's own;
-// marks stand at the end.
+// marks are at the end.
 
 namespace {
 

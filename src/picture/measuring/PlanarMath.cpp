@@ -21,7 +21,7 @@ TPlanarVect TPlanarVect::Rotated(double radians) const {
 namespace PlanarMath {
 
 double AngleBetween(TPlanarVect a, TPlanarVect b) {
-    // The arc cosine is blind near 0 and 180 degrees.
+    // The arc cosine is too coarse near 0 and 180 degrees.
     return a.Length() * b.Length() < nothing ? 0 : std::atan2(std::abs(a.Cross(b)), a.Dot(b));
 }
 

@@ -56,7 +56,7 @@ std::optional<TPlanarVect> XAxisCrossing(TPlanarVect p, TPlanarVect q);
 double Area(const TPlanarPolygon& polygon);  ///< the closing edge counts; 0 for fewer than three points
 bool Contains(const TPlanarPolygon& polygon, TPlanarVect point);
 bool IsConvex(const TPlanarPolygon& polygon);
-/// Turned about the origin, then moved.
+/// The polygon turned about the origin, then moved.
 TPlanarPolygon Transformed(const TPlanarPolygon& polygon, double radians, TPlanarVect by);
 /// Where the edges of two polygons cross, in the order of the first one's edges.
 std::vector<TPlanarVect> Intersections(const TPlanarPolygon& a, const TPlanarPolygon& b);

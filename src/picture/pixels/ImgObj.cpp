@@ -55,7 +55,7 @@ std::vector<Tap> taps(int begin, int length, double step, double offset, int cou
     return result;
 }
 
-// One row of the frame at the columns' places.
+// Scales one row of the frame to the given columns.
 template <class Value, int Samples>
 void scaleRow(const Value* row, const std::vector<Tap>& columns, float* out) {
     for (const Tap& tap : columns)
@@ -117,7 +117,7 @@ void scale(const PixelFrame& frame, const std::vector<Tap>& columns, const std::
     });
 }
 
-// Columns become rows. In squares, which keeps both sides in the processor's cache.
+// Turns columns into rows, square by square, which keeps both sides in the processor's cache.
 template <class Value, int Samples>
 void transpose(const Value* in, int width, int height, Value* out) {
     constexpr int Square = 32;

@@ -45,5 +45,5 @@ private:
 /// Means of squares of `size` pixels; the last column and row may stand for fewer.
 PixelFramePtr ReducedFrame(const PixelFrame& frame, int size);
 
-/// What stands beside a turned picture: black, whichever way the image runs.
+/// The stored value beside a turned picture: black, whichever way the image runs.
 int BackgroundValue(const PixelFrame& frame, int monochrome);

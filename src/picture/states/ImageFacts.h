@@ -12,7 +12,7 @@
 
 class TdcmHdrObj;
 
-/// What an image has by itself and a presentation state must tell other programs.
+/// The image's own values that a presentation state has to repeat for other programs.
 struct ImageFacts {
     QSize size;
     TPixelSpacing shape;

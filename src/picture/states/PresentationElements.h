@@ -7,7 +7,7 @@
 
 /// The creator of this system's private elements, in both of their groups.
 inline const QByteArray PRCreator = QByteArrayLiteral("ORV_TESSARO");
-/// Stands between the stored texts of measurements.
+/// Separates the stored texts of measurements.
 inline const QString PRMeasurementSeparator = QStringLiteral("<<esc>>");
 
 /// Explanation of a window that nobody recorded: the image's own, written for other programs.

@@ -11,8 +11,7 @@
 namespace {
 
 const char LayerName[] = "LAYER";
-// Size of a letter in image pixels: other programs choose the font, the box only tells them where the text
-// stands.
+// Size of a letter in image pixels. Other programs choose the font; the box only gives the text's place.
 constexpr int letterWidth = 8, letterHeight = 16;
 
 QByteArray pairText(double x, double y) {
@@ -66,7 +65,7 @@ void addText(TdcmHdrObj& item, const QString& text, QPointF anchor, const QStrin
     object.AddTag(PRTag::AnchorPointVisibility, "Y");
 }
 
-// The rectangle that hides the same of every picture, if there is one.
+// The shutter that all images of the state have in common, if there is one.
 std::optional<QRect> commonShutter(const QList<MeasurementEntry>& entries, const TdcmPRObj& state) {
     int images = 0;
     for (const QString& uid : state.ReferencedSeries()) images += state.GetRefFileCount(uid);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// 0 for a value that is missing or no finite number.
+// Reads a number; 0 when it is missing or not finite.
 double readNumber(const TdcmHdrObj& item, TTagArray tag, int place = 1) {
     const double value = item.ReadTagValue(tag, place).toDouble();
     return std::isfinite(value) ? value : 0;
@@ -194,7 +194,7 @@ private:
             area.mode = PRArea::TrueSize;
         if (area.mode == PRArea::Magnify && !(area.magnification > 0)) return std::nullopt;
         if (m_old) {
-            // A fitted area that begins at 1 is the whole image, recorded by nobody.
+            // A fitted area that begins at 1 is the whole image, not a recorded area.
             if (area.mode == PRArea::ScaleToFit && area.topLeft == QPoint(1, 1)) return std::nullopt;
             area.isTurned = true;
             return area;

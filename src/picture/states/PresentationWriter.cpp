@@ -108,7 +108,7 @@ private:
         m_data.AddTag(PRTag::Conventions, "1");
         m_data.AddTag(PRTag::PrivateCreator71, PRCreator);
         m_data.AddTag(PRTag::SpecificScope, QByteArray::number(m_state.m_scope));
-        m_data.DeleteTag(PRTag::NoSeriesScope);  // older files say it there
+        m_data.DeleteTag(PRTag::NoSeriesScope);  // the scope in older files
     }
 
     // --- lists of images
@@ -344,8 +344,8 @@ private:
 
     static int QuarterTurn(const PRTurn& turn) { return 90 * int(std::nearbyint(turn.angle / 90)); }
 
-    // The turn of all images, if they have the same; else that of the series, and images that differ have
-    // their own in their areas.
+    // The turn that all images share, else that of the series. Images that differ have their own in their
+    // displayed area.
     PRTurn CommonTurn() const {
         const PRTurn series = m_state.m_forSeries.turn.value_or(PRTurn());
         std::optional<PRTurn> common;
@@ -408,8 +408,7 @@ private:
         return area;
     }
 
-    // The pixels that stand in the upper left and the lower right corner once the picture is turned, counted
-    // from 1.
+    // The pixels in the upper left and the lower right corner once the picture is turned, counted from 1.
     static std::pair<QPoint, QPoint> DisplayedCorners(const PRArea& area, const PRTurn& turn) {
         ViewGeometry pixel;
         pixel.setImage({1, 1}, {}, {});

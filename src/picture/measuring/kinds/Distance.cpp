@@ -7,7 +7,7 @@
 
 namespace {
 
-// "45.2 cm/s, 0.32 s"
+// The differences between two points of a curve: "45.2 cm/s, 0.32 s".
 QString differencesIn(const UltrasoundCurve& curve, QPointF way) {
     QStringList parts;
     for (const auto& [value, unit] : {std::pair(way.y() * curve.perRow, curve.upUnit),

@@ -1,6 +1,6 @@
 #include "picture/measuring/Kind.h"
 
-// The function DistanceKind that kinds/Distance.cpp defines.
+// KIND(Distance) calls the function DistanceKind, which kinds/Distance.cpp defines.
 #define KIND(name)                                  \
     [] {                                            \
         extern const MeasurementKind& name##Kind(); \

@@ -25,7 +25,7 @@ public:
 };
 
 // Points: base line: start, end; second line: end, start; where they meet. The second line keeps its start
-// and its length, and stands at right angles to the base line.
+// and its length, and is at right angles to the base line.
 class Perpendicular : public RightAngled {
 public:
     Perpendicular()
