@@ -23,7 +23,7 @@ QByteArray object(const QByteArray& study, const QByteArray& instance) {
            element(0x20, 0xe, study + ".1") + element(0x7fe0, 0x10, QByteArray(100'000, 'x'));
 }
 
-// Sends until the connection breaks. Result: what the server has acknowledged.
+// Sends until the connection breaks. Returns the objects that the server has acknowledged.
 QList<QByteArray> sendUntilTheEnd(int port, const QByteArray& study, QSemaphore& first) {
     QList<QByteArray> acknowledged;
     RawDicomPeer peer(port);

@@ -13,7 +13,7 @@ public:
     /// Writes server.xml with a free port and what `change` does to it, and starts the server. Throws
     /// std::runtime_error when it does not answer.
     explicit QuorinProcess(const std::function<void(DcmConfiguration&)>& change = {});
-    /// The same, with a limit for the size of each file that the server writes, in KB. It plays a full disc.
+    /// Also limits the size of each file that the server writes, in KB, as on a full disc.
     QuorinProcess(const std::function<void(DcmConfiguration&)>& change, int largestFileKb);
     ~QuorinProcess();
 
@@ -21,7 +21,8 @@ public:
     /// Ends the server by a signal. True when it has ended normally in this time.
     bool stop(int timeoutMs = 60000);
     void kill();
-    /// Waits until somebody else has stopped the server. -1 when it still runs after a minute.
+    /// The server's exit code. Waits until somebody else has stopped it; -1 when it still runs after a
+    /// minute.
     int exitCode();
     bool isRunning() const { return m_process.state() == QProcess::Running; }
 
@@ -33,7 +34,7 @@ public:
     /// Files that are neither objects nor the database. Waits up to a minute for them to disappear.
     QStringList leftovers() const;
     QString log() const;
-    /// Lines that sqlite3 answers to a statement on the study database.
+    /// The lines that sqlite3 prints for a statement on the study database.
     QStringList query(const QString& sql) const;
 
     /// Sends with DCMTK's storescu. Result: its exit code.

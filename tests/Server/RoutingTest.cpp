@@ -45,7 +45,7 @@ bool happens(const std::function<bool()>& condition) {
 
 class RoutingTest : public testing::Test {
 protected:
-    // Routes what CT1 sends to this port. Failed attempts are repeated at once.
+    // Sets a rule that sends the objects of CT1 on to this port. Failed attempts are repeated at once.
     static void route(DcmConfiguration& c, int port, E_TransferSyntax syntax = EXS_LittleEndianExplicit) {
         c.autorouting.general.enabled = true;
         c.autorouting.logging.loglevel = 10000;
@@ -179,7 +179,7 @@ TEST_F(RoutingTest, NodesGetTheSyntaxTheyTake) {
     struct Case {
         const char* what;
         Phantom::Kind kind;
-        QString sentAs;  // to the server
+        QString sentAs;  // the syntax in which the server receives it
         E_TransferSyntax rule;
         QStringList accepted;
         QString received;
@@ -293,7 +293,7 @@ TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
     const StoragePeer noAnswer({ctImage}, {explicitLittle}, [](const auto&) { return StoragePeer::silence; });
     QTcpServer noAssociation, noConnection;
     ASSERT_TRUE(noAssociation.listen(QHostAddress::LocalHost));
-    // Connections that nobody takes fill the queue of a listener; the next one stays half open.
+    // Connections that are never accepted fill the listener's queue, so the next one stays half open.
     noConnection.setListenBacklogSize(1);
     ASSERT_TRUE(noConnection.listen(QHostAddress::LocalHost));
     QTcpSocket first, second;

@@ -75,7 +75,7 @@ protected:
             const QString copy = correction.Folder() + QString::number(objects.size()) + ".dcm";
             CorrectionNotes::Learn(TdcmHdrObj(file), names);
             DcmFileFormat object;
-            if (object.loadFile(file.toUtf8().constData()).bad()) continue;  // it is being replaced
+            if (object.loadFile(file.toUtf8().constData()).bad()) continue;  // the file is being replaced
             object.getDataset()->putAndInsertString(DCM_PatientName, name.toUtf8().constData());
             object.getDataset()->putAndInsertString(DCM_StudyInstanceUID, newStudy.toUtf8().constData());
             if (object.saveFile(copy.toUtf8().constData()).bad()) continue;
@@ -335,7 +335,7 @@ TEST_F(StoreTest, EveryStorageSyntaxKeepsThePixels) {
     }
 }
 
-// However much of this the server does while the object arrives, the file is the one that the toolkit would
+// The server changes headers while objects arrive. The files must be equal to those that the toolkit would
 // write.
 TEST_F(StoreTest, EveryHeaderIsBroughtIntoTheStoredForm) {
     const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
@@ -553,7 +553,7 @@ TEST_F(StoreTest, FullDiscLosesNothingThatWasAcknowledged) {
     const QStringList growingFiles = large.write(m_files.path("large"));
     ASSERT_LT(QFileInfo(growingFiles[0]).size(), 400'000);
     const QStringList smallFiles = phantom(Phantom(Phantom::CT));
-    // Room for small objects and the database, not for the large object.
+    // The limit has room for small objects and the database, but not for the large object.
     QuorinProcess server({}, 400);
     EXPECT_EQ(server.send(smallFiles), 0);
     EXPECT_NE(server.send(growingFiles, {"-xs"}), 0) << "fits as it comes, but not as it is stored";
@@ -634,7 +634,7 @@ TEST_F(StoreTest, CorrectedStudyTakesThePlaceOfTheOlderOne) {
     for (const QString& file : server.storedFiles())
         EXPECT_EQ(stringValue(file, DCM_PatientName), "Right^Rita");
 
-    // What is corrected on this computer is newer than what devices have.
+    // A study that was corrected on this computer is newer than the devices' copies.
     QFile(QFileInfo(server.storedFiles()[0]).path() + "/.corrected").open(QFile::WriteOnly);
     EXPECT_EQ(server.send(wrong), 0);
     for (const QString& file : server.storedFiles())
@@ -803,7 +803,7 @@ TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
     const QString folder = server.path("Tessaro_Database/");
     QFile database(folder + "Tessaro_Database.db");
     ASSERT_TRUE(database.open(QFile::ReadWrite));
-    // Somewhere in the images; patients and studies come first in the file.
+    // Damages the table of images. Patients and studies come first in the file.
     ASSERT_TRUE(database.seek(database.size() - 8192) && database.write(QByteArray(8192, 'x')) == 8192);
     database.close();
 
@@ -834,7 +834,7 @@ TEST_F(StoreTest, NothingIsWrittenWhereTheImageBoxIsMissing) {
         return QDir(box).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
     };
     ASSERT_EQ(server.send({files[0]}), 0);
-    // The share goes while the server runs, and is still away when it starts again.
+    // The share disconnects while the server runs, and is still missing when the server starts again.
     ASSERT_TRUE(QDir().rename(box, disconnected) && QDir().mkdir(box));
     for (int start = 0; start < 2; ++start) {
         EXPECT_NE(server.send({files[1]}), 0);

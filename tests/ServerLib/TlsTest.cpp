@@ -90,7 +90,7 @@ TEST_F(TlsTest, PeersWithoutCertificateWhereNoneIsDemanded) {
     EXPECT_TRUE(echo(listener.securePort(), {"+tla", "+cf", certificate("server"), "+pa"}));
 }
 
-// Against DCMTK's own server.
+// The requester connects to DCMTK's own server.
 TEST_F(TlsTest, RequesterTakesOnlyPeersThatItTrusts) {
     const FreePort port;
     const PeerProgram server("storescp",

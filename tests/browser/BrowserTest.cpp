@@ -163,7 +163,7 @@ protected:
         Info().GetDicomSettings()->DicomNodes.push_back(std::move(node));
         Info().Observers()->NotifyDicomSettingsObservers();
     }
-    // A study in the database, as another window would put it there.
+    // Registers a new study in the database, as another window would.
     void Import(const QString& name, const QString& id) {
         for (const QString& file : Write(name, id, "import/" + id))
             ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
@@ -503,7 +503,7 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     form->ShowDatabasePage();
     form->PerformSearch(false);
     EXPECT_EQ(Names(), QStringList({"Berg, Maja", "Holm, Ida"}));
-    // Nothing was written into the folder.
+    // The folder of the disc has no new files.
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
@@ -656,7 +656,7 @@ TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
     form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Filesystem));
     const auto* tree = form->findChild<QTreeView*>("ShellTree");
     const auto foldersInRoot = [tree] { return tree->model()->rowCount(tree->model()->index(0, 0)); };
-    ASSERT_TRUE(until([&] { return foldersInRoot() > 3; }));  // it knows them now, but not what is in them
+    ASSERT_TRUE(until([&] { return foldersInRoot() > 3; }));  // the tree knows these, not what is in them
     auto* edit = form->findChild<QLineEdit*>("edFileSystemPath");
     edit->clear();
     QTest::keyClicks(edit, installation.path("disc/30"), {}, 5);
@@ -703,7 +703,7 @@ TEST_F(Browser, ACallOpensExactlyTheNamedPatient) {
     calls.OpenRisStudy(record);
     EXPECT_EQ(Opened(), QStringList("Patient12"));
     EXPECT_TRUE(until([&] { return viewer->Parts().views.Grid(1) == QPoint(4, 1); }));
-    // The call's layout holds for its own images, not for all that follow.
+    // The layout of a call applies to its own images, not to studies that are opened later.
     EXPECT_NE(Info().GetCustomSettings()->CurrentMonitor1Split, QPoint(4, 1));
 
     TCommandLineParser line;
@@ -880,7 +880,7 @@ TEST_F(Browser, WithoutADatabaseStudiesAreCopiedFromWhereTheyLie) {
     EXPECT_GT(QFileInfo(changed.fileName()).size(), 1000);
 }
 
-// Two archives, a disc and a text: whatever is dropped together is read, and what holds no images is named.
+// Two archives, a disc and a text are dropped together. All are read, and those without images are named.
 TEST_F(Browser, EverythingThatIsDroppedTogetherCounts) {
     const auto goOn = [](int) { return true; };
     const QString first = installation.path("first.zip"), second = installation.path("second.zip"),
@@ -1062,7 +1062,7 @@ TEST_F(Browser, DeletesWhatIsTickedButNothingInUse) {
     {
         const PreparedAnswers no;
         form->DeleteSelection(form.get());
-        EXPECT_EQ(no.Asked().size(), 2);  // what is in use; the question, whose default is No
+        EXPECT_EQ(no.Asked().size(), 2);  // a message, and a question whose default is No
     }
     PreparedAnswers yes;
     yes.Press(QMessageBox::Ok).Press(QMessageBox::Yes);
@@ -1357,7 +1357,7 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
     };
     table->PointerRest = 60'000;
     bool isThere = false;
-    table->WhenPointerRests([&] { isThere = true; });  // nobody points yet
+    table->WhenPointerRests([&] { isThere = true; });  // the mouse is not over the table yet
     EXPECT_TRUE(isThere);
     QTest::mouseMove(table->viewport(), place);
     Import("Berg^Maja", "2");
@@ -1605,7 +1605,7 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
         const PreparedAnswers answers;  // No
         const auto isTold = [&] {
             for (const QLabel* label : text->window()->findChildren<QLabel*>())
-                if (label->text().contains("images of Patient2, ")) return true;  // and the date of birth
+                if (label->text().contains("images of Patient2, ")) return true;  // the date of birth follows
             return false;
         };
         text->setFocus();
@@ -1704,7 +1704,7 @@ TEST_F(Browser, ASlowArchiveLosesNoStudyThatIsToLeave) {
     EXPECT_EQ(silent.requests(), 1);
 }
 
-// An archive on one side, the storage server of this installation on the other.
+// A study browser with an archive and the storage server of this installation.
 class BrowserWithServer : public Browser {
 protected:
     void SetUp() override {
@@ -1944,7 +1944,7 @@ TEST_F(BrowserWithServer, AnEmergencyThatHasGotANameInTheArchiveGetsItHere) {
     EXPECT_EQ(names(), all) << "the device has repeated them";
 }
 
-// The original has joined another study, so its images are found by their series.
+// The original was merged into another study, so its images are found by their series.
 TEST_F(BrowserWithServer, ACopyDoesNotBringTheOriginalThatHasJoinedAnotherStudy) {
     Phantom original(Phantom::CT), target(Phantom::MR);
     original.patientName = target.patientName = "Holm^Ida";

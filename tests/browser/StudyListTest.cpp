@@ -50,7 +50,7 @@ protected:
     }
 
     StudyTableModel list;
-    // Looks for broken promises of the model at every change.
+    // Checks at every change that the model keeps the rules of Qt.
     QAbstractItemModelTester tester{&list, QAbstractItemModelTester::FailureReportingMode::Fatal};
 };
 
@@ -234,7 +234,7 @@ TEST_F(StudyListTest, ARowIsAStudyOfAnArchive) {
     list.AppendStudies({first, second, first});
     list.AppendStudies({second});
     ASSERT_EQ(list.Count(), 2) << "what a second search finds again stands there already";
-    // Only the second archive has told its series when the images of one come.
+    // The images of a series arrive while only the second archive has sent its list of series.
     list.SetSeries("1.1", "Night", seriesRow({"1.1.1"}));
     list.SetImages("1.1", "Main", "1.1.1", {TImageInfo()});
     list.SetImages("1.1", "Night", "1.1.1", {TImageInfo(), TImageInfo()});
@@ -273,7 +273,7 @@ TEST_F(StudyListTest, AClickChoosesTheRowUntilSeveralAreTicked) {
     EXPECT_EQ(click(list.IndexOf("2")), QStringList("2"));
     EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::Checked)
         << "the study, not what was seen before";
-    list.RefreshStudies(list.AllStudies());  // others have come
+    list.RefreshStudies(list.AllStudies());  // other studies have arrived
     click(list.IndexOf("2", "2.1"));
     EXPECT_EQ(list.IndexOf("2").data(Qt::CheckStateRole), Qt::PartiallyChecked) << "nor the whole study";
     list.TickOnly({"2"});
@@ -343,7 +343,7 @@ TEST(PatientList, FindsEachPatientInEveryOrder) {
             patients.sort(column, order);
             EXPECT_EQ(patients.rowCount(), 4);
             patients.AddPatientOf(patient("5", "Berg"));
-            patients.AddPatientOf(patient("3", "Berg", "01/02/1950"));  // not every study tells it
+            patients.AddPatientOf(patient("3", "Berg", "01/02/1950"));  // not every study has the birth date
             EXPECT_EQ(patients.rowCount(), 5) << column;
             patients.RemovePatientOf(studies[0]);
             EXPECT_EQ(patients.RowOf(studies[0]), -1);

@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(Error(), "");
     }
 
-    /// Takes the text of the last failure. Empty when there was none.
+    /// Returns and clears the text of the last failure. Empty when there was none.
     QString Error() {
         if (!error) return {};
         char* const text = embrix::errorMessage(error);

@@ -11,7 +11,7 @@
 
 #include "support/FileContent.h"
 
-/// The name of 7zip's program, which is another one from Debian 13 on.
+/// The name of 7zip's program, which is "7zz" from Debian 13 on.
 inline QString sevenZip() {
     return QStandardPaths::findExecutable("7zz").isEmpty() ? "7z" : "7zz";
 }

@@ -1,4 +1,4 @@
-// Stands for the library of the dictation program: writes down what it gets, a line for each call.
+// Replaces the library of the dictation program, and writes a line for each call into a file.
 #include <QFile>
 #include <QStringList>
 

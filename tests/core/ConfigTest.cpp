@@ -130,7 +130,7 @@ TEST_F(SettingsFiles, AnAdministratorsChoiceIsNotOverwritten) {
     EXPECT_FALSE(file.ValueExists("CustomSettings", "RecursiveFolderScan"));
 }
 
-// Two programs with one data folder, and somebody with an editor.
+// Two programs and a person with an editor change the same settings files.
 TEST_F(SettingsFiles, WhatOthersHaveSetStays) {
     Write(application,
           "[CustomSettings]\nAdminPassword=\nPriorQueryArchive=Old\nInstitution Name=Clinic\n"
@@ -149,7 +149,7 @@ TEST_F(SettingsFiles, WhatOthersHaveSetStays) {
     EXPECT_EQ(file.ReadString("TwainSettings", "ImageFolder2Scan"), "/scans");
     EXPECT_EQ(file.ReadString("CustomSettings", "Institution Name"), "Praxis");
     EXPECT_TRUE(file.ReadString("CustomSettings", "AdminPassword").startsWith("<HEX>"));
-    // A second writing knows what the first one has written.
+    // The program's second WriteIni must not write its own unchanged name over the new one.
     file.WriteString("CustomSettings", "Institution Name", "Hospital");
     ASSERT_TRUE(file.UpdateFile());
     ASSERT_TRUE(TConfig::GetInstance()->WriteIni());

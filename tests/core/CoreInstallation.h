@@ -8,14 +8,14 @@
 #include "core/Logger.h"
 #include "support/TestInstallation.h"
 
-/// What a program finds when it starts: an installation with a data folder and the numbers that encode
-/// passwords, and no singletons. Logged lines are kept.
+/// An installation as a program finds it at its start: with a data folder and the numbers that encode
+/// passwords, and without singletons. Logged lines are kept.
 class CoreInstallation : public ::testing::Test {
 protected:
     CoreInstallation();
     ~CoreInstallation() override;
 
-    /// As if the program had ended and was started again.
+    /// Acts as if the program had ended and was started again.
     void Restart();
     QString Data(const QString& name) const { return m_installation.path("data/" + name); }
     QStringList& Logged() { return m_logged; }

@@ -130,7 +130,7 @@ TEST_F(ArchiveDoor, DividesAndJoinsStudiesInOneStep) {
     files.enter(TestArchive::object(2, 1, 1));
     archive.SetRead(one, true);
 
-    // The second image leaves for a study of its own.
+    // The second image is moved to a study of its own.
     const QString moving = TestArchive::sopUid(1, 1, 2);
     ASSERT_TRUE(archive.Replace({moving}, {moved(1, 1, 2, 5)}));
     EXPECT_EQ(imagesOf(1), 2);
@@ -145,7 +145,7 @@ TEST_F(ArchiveDoor, DividesAndJoinsStudiesInOneStep) {
     EXPECT_FALSE(archive.Row(two)->Read);
     EXPECT_FALSE(archive.Row(one));
 
-    // A file that is not there: everything stays.
+    // When a new file is missing, nothing changes.
     const PlacedFile missing = placed(TestArchive::object(7, 1, 1));
     EXPECT_FALSE(archive.Replace({TestArchive::sopUid(2, 1, 1)}, {missing}));
     EXPECT_EQ(imagesOf(2), 3);
@@ -285,7 +285,7 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     EXPECT_FALSE(parts->Find(one));
 }
 
-// Series 1 goes to another study while two images of it have not come yet.
+// Series 1 is moved to another study while two of its images are still missing.
 TEST_F(ArchiveDoor, TheMarkOfWhatIsMissingGoesWithTheImages) {
     const auto parts = archive.Parts();
     const QString two = TestArchive::studyUid(2), first = TestArchive::seriesUid(1, 1),
@@ -354,7 +354,7 @@ TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {
     other.Begin(one, {series}, "Main", {{series, 1}});
     other.End(one, {series}, "Main");
     other.Settle(one);
-    mine.Settle(one);  // broken off
+    mine.Settle(one);  // the retrieve has broken off
     next.Load();
     ASSERT_TRUE(next.Find(one));
     EXPECT_TRUE(next.Find(one)->IsBroken());
@@ -370,7 +370,7 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     PartialStudies next(files.connection.Box());
     next.Load();
     EXPECT_EQ(next.Find(one), parts->Find(one)) << "the next start knows it, too";
-    files.enter(TestArchive::object(1, 2, 1));  // made here: none of those that are missing
+    files.enter(TestArchive::object(1, 2, 1));  // made here, so it is not one of the missing images
     EXPECT_FALSE(parts->LookAgain(one));
     files.enter(TestArchive::object(1, 1, 2));
     EXPECT_TRUE(parts->LookAgain(one));

@@ -1,4 +1,4 @@
-// What windows and exports ask about the study that they work on.
+// The current study, as windows and exports ask for its images and values.
 #include <gtest/gtest.h>
 
 #include <QFile>
@@ -33,7 +33,7 @@ protected:
         archive.database.Filename = file;
         EXPECT_TRUE(archive.database.RegisterImage()) << file.toStdString();
     }
-    // Returns the series.
+    // Writes a report and returns its series.
     QString writeReport() {
         TdcmSRObj report;
         report.InitializeDataset();

@@ -1,4 +1,4 @@
-// Files and DICOMDIRs as rows of the study list, and the marks of what the server would not accept.
+// Files and DICOMDIRs as rows of the study list, and the marks of objects that the server would not accept.
 #include <gtest/gtest.h>
 
 #include <QFile>

@@ -122,7 +122,7 @@ TEST_F(LegacyTest, DeletesFilesWithTheirLines) {
         EXPECT_FALSE(QFile::exists(paths[image]));
     }
     QStringList left;
-    old.getAllSUIDsInDB(left);  // a study without images is none
+    old.getAllSUIDsInDB(left);  // studies without images are left out
     EXPECT_EQ(left, QStringList(studies[1]));
     EXPECT_FALSE(QDir(archive.boxFolder + studies[0]).exists());
     EXPECT_FALSE(old.DeleteStudy(".."));
@@ -144,7 +144,7 @@ TEST_F(LegacyTest, StudiesMoveOverWithNamesAndMarksAndFilesStayAsTheyAre) {
                   "JOIN series USING (series_iuid) JOIN study USING (study_iuid) JOIN patient USING "
                   "(local_patient_id) GROUP BY study_iuid ORDER BY patient_id"),
               QStringList({cyrillic + "12,bHead, neck13", "Berg^Ole34Head, neck03"}));
-    EXPECT_EQ(migrate(), Migration::NoTable);  // it is not offered again
+    EXPECT_EQ(migrate(), Migration::NoTable);  // the migration is not offered again
     EXPECT_TRUE(QFile::exists(folder + "LRStudy.dir.imported.bak"));
 }
 

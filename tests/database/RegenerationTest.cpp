@@ -106,7 +106,7 @@ TEST_F(RegenerationTest, CutOffFilesAreNamedAndStay) {
 TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
     EXPECT_EQ(regenerate(true), Regeneration::Cancelled);
     EXPECT_EQ(patientsAndImages().size(), 2);
-    // As when the disc with the images is not there.
+    // The disc with the images is not connected.
     ASSERT_TRUE(QDir().rename(archive.boxFolder, archive.installation.path("away")));
     EXPECT_EQ(regenerate(), Regeneration::NoFiles);
     EXPECT_EQ(patientsAndImages().size(), 2);
@@ -140,7 +140,7 @@ TEST_F(RegenerationTest, AStudyPutAsideComesBackWithAllItsFiles) {
     half.write("half");
     half.close();
 
-    ASSERT_TRUE(QDir().mkpath(Folders::run()));  // where locks are
+    ASSERT_TRUE(QDir().mkpath(Folders::run()));  // the folder of the locks
     FreeAllSingletons();                         // the next start
     TSQLiteAdapter database;
     database.SetIBDirectory(archive.boxFolder);

@@ -193,7 +193,7 @@ TEST(Registration, StoresDatesThatCanBeCompared) {
 TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
     TestArchive archive;
     struct Case {
-        const char *creator, *name, *time, *expected;  // what lies in the study folder afterwards
+        const char *creator, *name, *time, *expected;  // the files in the study folder afterwards
     };
     const Case cases[] = {{"ANOTHER", "ps1.pre", "100000", ""},
                           {"ORV_TESSARO", "C:\\states\\ps1.pre", "100000", "ps1.pre 100000"},
@@ -267,7 +267,7 @@ TEST(Registration, TakesTheReportPageOfADisc) {
 }
 
 TEST(Registration, TwoProgramsCanStartTogether) {
-    // Each with a connection of its own, on a folder without a database.
+    // Several threads open a folder without a database at once, each with its own connection.
     for (int round = 0; round < 20; ++round) {
         TestInstallation installation;
         std::atomic<int> opened = 0;
@@ -296,7 +296,7 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     QFile part(placed->path + ".Xy12");
     ASSERT_TRUE(part.open(QIODevice::WriteOnly));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
-    QDir(archive.boxFolder + ".incoming").removeRecursively();  // like a server that starts first
+    QDir(archive.boxFolder + ".incoming").removeRecursively();  // as if a server had started first
 
     archive.connection.SetImageBoxDir({});
     archive.connection.SetImageBoxDir(archive.boxFolder);

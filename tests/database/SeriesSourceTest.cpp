@@ -44,7 +44,7 @@ QString positionsOf(SeriesSource& source, int series, TSortDCMImage order) {
     return positions.join(' ');
 }
 
-// Waits until the source has read what only the files tell.
+// Waits until the source has read the values that only the files have.
 void prepare(SeriesSource& source) {
     bool isDone = false;
     source.Prepare([&] { isDone = true; });

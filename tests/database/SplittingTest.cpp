@@ -59,7 +59,7 @@ void enterEnhanced(TestArchive& archive, int number, const std::vector<FramePlac
 }  // namespace
 
 TEST(Splitting, DividesByAcquisitionNotByNumber) {
-    // Two echoes that both count from 1, an image without number, and one with a trigger time.
+    // A series has two echoes that both count from 1, an image without number, and one with a trigger time.
     TestArchive archive;
     const char* const echoes[] = {"80", "10", "80", "10", "80", "10"};
     const char* const numbers[] = {"1", "1", "2", "2", "3", "3"};

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Does with a file what the viewer does.
+// Reads a file in all the ways in which the viewer does.
 void use(const QByteArray& image) {
     TdcmHdrObj header;
     header.SetReadPixelData(true);
@@ -114,7 +114,7 @@ TEST(LargeFiles, AreReadBeyondTwoGigabytes) {
     file.close();
 
     TdcmHdrObj header;
-    header.SetReadPixelData(true);  // but not so much
+    header.SetReadPixelData(true);  // has no effect on so many pixels
     header.SetFileName(file.fileName());
     EXPECT_EQ(header.ImageSize(), frames * rows * columns);
     const PixelFramePtr last = header.ReadFrame(int(frames));

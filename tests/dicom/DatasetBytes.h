@@ -35,7 +35,7 @@ public:
     DatasetBytes& endSequence() { return add(0xFFFEE0DD, "", {}); }
 
     const QByteArray& bytes() const { return m_bytes; }
-    /// As a file: preamble, mark and the transfer syntax.
+    /// The bytes of a file: preamble, "DICM", the transfer syntax and the dataset.
     QByteArray file(const QByteArray& transferSyntax) const {
         return QByteArray(128, '\0') + "DICM" + DatasetBytes().add(0x00020010, "UI", transferSyntax).bytes() +
                m_bytes;

@@ -303,11 +303,11 @@ TEST(Directory, SurvivesDamagedOffsets) {
         EXPECT_TRUE(directory.LoadFromFile(disc.path("damaged")));
         return tree(directory);
     };
-    // The second image leads back to the first record: no endless walk, and the rest stays out.
+    // The record of the second image names the first record as the next one. The reader must stop there.
     records.GetSequenceItem(5)->AddTag(0x0004, 0x1400,
                                        QByteArray::number(records.GetSequenceItem(1)->ItemBytePosition()));
     EXPECT_EQ(reload(), whole.mid(0, 2));
-    // Without a beginning the order of the records counts.
+    // When the first record is not named, the order of the records in the file counts.
     file.AddTag(0x0004, 0x1200, "0");
     EXPECT_EQ(reload(), whole);
 }

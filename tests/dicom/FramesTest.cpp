@@ -63,7 +63,7 @@ private:
         const QByteArray start = DatasetBytes().add(0x00080060, "CS", "OT").bytes();
         const QByteArray dataset =
             start + bytes.bytes() + more.bytes() + DatasetBytes().add(0x7FE00010, "OW", pixels).bytes();
-        // Without the length that Qt puts in front, and the header and sum of zlib.
+        // Removes the length that Qt puts in front, and the header and checksum of zlib.
         const QByteArray packed = qCompress(dataset).mid(6).chopped(4);
         WriteFile(m_folder.filePath("image"),
                   isDeflated ? DatasetBytes().file("1.2.840.10008.1.2.1.99") + packed : dataset);
@@ -306,7 +306,7 @@ TEST(Frames, TurnEveryColourModelIntoRgb) {
     image.pixels = QByteArray("\1\4\7\12\2\5\10\13\3\6\11\14");
     EXPECT_EQ(valuesOf(image.read()), expected);
 
-    // Grey stays grey; pure red is 76, 85, 255.
+    // Grey keeps its value. Pure red is 76, 85, 255 in this colour model.
     image.planar = 0;
     image.model = "YBR_FULL";
     image.pixels = QByteArray("\x64\x80\x80\x4C\x55\xFF\0\x80\x80\xFF\x80\x80", 12);

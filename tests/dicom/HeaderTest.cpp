@@ -54,7 +54,7 @@ TEST(Header, TakesVrAndNameFromTheDictionary) {
     EXPECT_EQ(keyword + vr, "NewElementFD");
     EXPECT_EQ(header.GetObject(0x0011, 0x1001).tag->GroupName(), "Private Group");
 
-    // Values of pixels have the sign of the pixels.
+    // Elements that hold a pixel value are signed when the pixels are.
     for (const auto& [representation, expected] : {std::pair("0", "US"), std::pair("1", "SS")}) {
         header.AddTag(0x0028, 0x0103, representation);
         header.AddTag(0x0028, 0x0106, "7");

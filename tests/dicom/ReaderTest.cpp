@@ -175,7 +175,7 @@ TEST(Reader, KeepsTheHeaderOfACutOffFile) {
     cut.ReadBuffer(file.left(file.size() - 100));
     const int count = whole.TagCount();
     EXPECT_EQ(dumpOf(cut), dumpOf(whole));
-    // Wherever a file ends, what stands before is read and nothing else happens.
+    // Wherever a file ends, the elements before its end are read.
     for (qsizetype size = 0; size < 1500; ++size) {
         TdcmHdrObj part;
         part.ReadBuffer(file.left(size));

@@ -1,4 +1,4 @@
-// What this room does through the toolkit module.
+// The functions of this room that use the toolkit module.
 #include <gtest/gtest.h>
 
 #include <QDir>

@@ -14,7 +14,7 @@ QByteArray saved(const TdcmHdrObj& header) {
     return header.SaveToBuffer();
 }
 
-// What DCMTK complains about when it reads the file; empty for a sound one.
+// The complaints of DCMTK about the file. Empty for a sound one.
 QByteArray complaints(const QString& file) {
     QProcess program;
     program.start("dcmdump", {file});
@@ -61,7 +61,7 @@ TEST(Writer, EncodesEachKindOfValue) {
          "AT",
          "0018,1063",
          DatasetBytes().add(0x00280009, "AT", QByteArray("\x18\0\x63\x10", 4)).bytes()},
-        // Too long for the short form: unknown with a long length.
+        // A value that is too long for the short form is written as "UN", with a long length.
         {{0x0010, 0x4000},
          "LT",
          QByteArray(70000, 'x'),

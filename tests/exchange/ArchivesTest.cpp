@@ -1,4 +1,4 @@
-// What lies in archives and scrambled folders.
+// Reading zip archives and scrambled folders.
 #include <gtest/gtest.h>
 #include <zip.h>
 
@@ -208,7 +208,7 @@ TEST(ZipArchive, WhatIsPackedComesBackWithItsPasswordOnly) {
     for (const QString& password : {QString(), QString("geheim"), QString("Schlüssel"), QString("Привет")}) {
         ASSERT_TRUE(ZipArchive::Pack(archive, files, password, goOn));
         EXPECT_LT(QFileInfo(archive).size(), 1000) << "packed";
-        // What Windows makes of letters that it does not know.
+        // The first answer is what Windows makes of letters that it does not know.
         QStringList answers{"??????", password};
         const ZipArchive::Questions questions{[&](bool) { return answers.takeFirst(); }, goOn};
         QString problem;

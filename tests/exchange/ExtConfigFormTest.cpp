@@ -63,7 +63,7 @@ TEST_F(ExtConfigWindow, ProgramsAreMadeOrderedAndSaved) {
     form->findChild<QCheckBox*>("chkDICOMDIR")->click();
     Click("btnUp");
     QTest::keyClick(&List(), Qt::Key_Up, Qt::ControlModifier);
-    Click("btnUp");  // it is the first one already
+    Click("btnUp");  // the entry is the first one already
     Click("btnSave");
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(setup.GetConfigNames(), QStringList({"Hip", "New Configuration", "New Configuration 1"}));

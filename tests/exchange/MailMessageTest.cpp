@@ -78,7 +78,7 @@ TEST(MailMessage, HostileNamesStayInTheFolder) {
                         "new\tline", "sub/dir/deep.dcm", "=?utf-8?q?..=2F..=2Fcoded?="})
         mail += part(name);
     WriteFile(installation.path("mail.eml"), mail + "--x--\r\n");
-    // A link that lies there already is not written through.
+    // A link in the target folder must not lead the new file elsewhere.
     QDir().mkpath(installation.path("in"));
     QFile::link(installation.path("elsewhere"), installation.path("in/same.zip"));
 
@@ -173,7 +173,7 @@ TEST(MailMessage, TextIsFoundWhereverItStands) {
     EXPECT_THROW(ReadMail(installation.path("absent"), installation.path("in/")), Error);
 }
 
-// As Outlook, Apple Mail, Gmail and Thunderbird write them, and others who know less of HTML.
+// Pages as Outlook, Apple Mail, Gmail and Thunderbird write them, and pages with faulty HTML.
 TEST(Letter, HasWhatPeopleReadOnThePage) {
     const std::pair<const char*, const char*> pages[] = {
         {R"(<!--[if gte mso 9]><xml><o:x>96</o:x></xml><![endif]--><style><!-- p {margin:0} --></style>

@@ -24,7 +24,7 @@ private:
 
 }  // namespace
 
-/// Lines of a conversation.
+/// Sends and receives the lines of a conversation.
 class MailSocket {
 public:
     MailSocket(QSslSocket& socket, std::function<void(const QByteArray&)> heard)
@@ -41,7 +41,7 @@ public:
         while (m_socket.bytesToWrite() > 0 && m_socket.waitForBytesWritten(patience)) {
         }
     }
-    /// Null when the other side has gone.
+    /// The next line. Null when the other side has closed the connection.
     QByteArray hear() {
         while (!m_socket.canReadLine())
             if (!m_socket.waitForReadyRead(patience)) return {};

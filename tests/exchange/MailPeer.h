@@ -10,8 +10,8 @@
 
 class MailSocket;
 
-/// A mail server with one mailbox: what comes by SMTP lies there for POP3. One conversation at a time, while
-/// the object lives.
+/// A mail server with one mailbox: mails that arrive by SMTP can be fetched by POP3. One conversation at a
+/// time, while the object lives.
 class MailPeer {
 public:
     struct Rules {
@@ -26,14 +26,14 @@ public:
     MailPeer() : MailPeer(Rules()) {}
     ~MailPeer();
 
-    /// As a client of this peer would set them up.
+    /// The settings with which a client reaches this server.
     MailServer smtp() const { return serverAt(m_smtpPort); }
     MailServer pop3() const { return serverAt(m_pop3Port); }
 
     QByteArrayList mails() const;
     void put(const QByteArray& mail);
     void remove(int index);
-    /// Whether this went over an unencrypted line.
+    /// Whether the text was received over an unencrypted connection.
     bool heardInClear(const QByteArray& text) const;
 
 private:

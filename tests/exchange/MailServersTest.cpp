@@ -1,5 +1,5 @@
-// SMTP and POP3: what goes wrong is told by its reason, and a mail is found again whatever has happened
-// meanwhile.
+// SMTP and POP3: failures are reported with their reason, and a mail is found again after the mailbox has
+// changed.
 #include <gtest/gtest.h>
 
 #include <QProcess>

@@ -249,7 +249,8 @@ TEST_F(MailWindows, WhoClosesTheWindowTooLateLearnsThatTheMailHasGone) {
     TellForgottenFailures([&told](const QString& problem) { told = problem; });
     Write(Import(1));
     send->findChild<QPushButton*>("Button1")->click();
-    // Queued: after the sending has begun, and before the window hears of its end.
+    // The connection is queued, so this runs after the sending has begun and before the window learns of its
+    // end.
     QObject::connect(
         send->findChild<MailRun*>(), &MailRun::Progress, send.get(),
         [this](MailRun::Step step) {

@@ -23,7 +23,7 @@ QString valueOf(const QString& file, quint16 group, quint16 element) {
     return QString::fromUtf16(text);
 }
 
-// What devices, archives and this suite write beside the name.
+// Adds the elements in which devices, archives and this suite also write the name.
 void addTraces(const QString& file) {
     TdcmHdrObj header;
     header.SetReadPixelData(true);
@@ -36,7 +36,7 @@ void addTraces(const QString& file) {
     ASSERT_TRUE(object->LoadFile(utf16(file)));
     ASSERT_TRUE(item->PutAndInsertString(0x0010, 0x0010, u"Lindqvist^Before", u"", true));
     ASSERT_TRUE(item->PutAndInsertString(0x0040, 0x1001, u"Lindqvist 1", u"", true));
-    // The last one stays: it names the images that this one refers to.
+    // The last of these sequences stays, since it names the images that this one refers to.
     for (const auto& [group, element] :
          {std::pair<quint16, quint16>{0x0400, 0x0550}, {0x0040, 0x0275}, {0x0008, 0x1140}})
         ASSERT_TRUE(object->InsertSequenceItem(group, element, item.get(), -2));
@@ -67,7 +67,7 @@ void addTraces(const QString& file) {
 
 }  // namespace
 
-// Newer elements, in implicit VR or as an archive writes them that does not know them, either.
+// Newer elements, which the toolkit does not know, in implicit VR or as "UN" from an archive.
 TEST(Pseudonyms, WhatNobodyKnowsNamesNobody) {
     const TestInstallation installation;
     const auto implicit = [](quint16 group, quint16 element, const QByteArray& value) {
@@ -81,7 +81,7 @@ TEST(Pseudonyms, WhatNobodyKnowsNamesNobody) {
     const struct {
         quint16 element;
         QByteArray value, after;
-    } cases[] = {{0x1078, "20240131083000", "20240101083000"},  // an injection: PET values need it
+    } cases[] = {{0x1078, "20240131083000", "20240101083000"},  // PET values need the injection's time
                  {0x9701, "20240130", "20231231"},
                  {0x9424, "F\xFCr M\xFCller, L.", ""},
                  {0x9917, QByteArray("F\u00FCr M\u00FCller "), ""},
@@ -98,12 +98,12 @@ TEST(Pseudonyms, WhatNobodyKnowsNamesNobody) {
         TdcmHdrObj header;
         header.SetReadPixelData(true);
         header.SetFileName(file);
-        header.DeleteTag({0x0008, 0x0005});  // many devices name none
+        header.DeleteTag({0x0008, 0x0005});  // many devices name no character set
         header.AddTag({0x0010, 0x0010}, "M\xFCller^Lena");
         header.AddTag({0x0008, 0x1030}, "F\xFCr M\xFCller");
         for (const auto& one : cases) header.AddTag({0x0018, one.element}, one.value, "UN");
         header.AddTag({0x0018, 0x9737}, item, "UN");
-        header.AddTag({0x0018, 0x9602}, "Huber^K@", "UN");  // a number, as the toolkit knows
+        header.AddTag({0x0018, 0x9602}, "Huber^K@", "UN");  // the toolkit knows that this element is a number
         header.SetWriteWithPreamble(true);
         ASSERT_TRUE(header.WriteDCMHeader(file, true));
         if (isImplicit) {

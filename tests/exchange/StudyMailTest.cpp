@@ -1,4 +1,4 @@
-// Who gets a mail, and how its parts find each other.
+// The recipients of a mail, and how its parts are put together again.
 #include <gtest/gtest.h>
 
 #include "exchange/mail/MailAddresses.h"

@@ -24,12 +24,12 @@ protected:
         tool = script("tool", "for a; do echo \"$a\"; done" + toCalled());
     }
 
-    // What a script prints comes to called() when it is complete.
+    // Ends a script's line so that called() returns its output, but only when this is complete.
     QString toCalled() const {
         return QString(" > '%1.new' && mv '%1.new' '%1'").arg(installation.path("called"));
     }
 
-    // An executable; its path has a blank.
+    // Writes a script and returns its path, which has a blank.
     QString script(const QString& name, const QString& lines) const {
         const QString path = installation.path("my " + name);
         WriteFile(path, ("#!/bin/sh\n" + lines + "\n").toUtf8(),
@@ -95,7 +95,7 @@ TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
     for (const QString& file : files) QFile::setPermissions(file, QFile::ReadOwner);  // as stored ones are
     ToolTransfer request = transfer({files[0], files[1], files[2]});
     request.config.DICOMDIRShallBeWritten = true;
-    // What lies there at the moment of the call.
+    // The script lists the files that are in the folder at the moment of the call.
     request.launcher = script("launcher", "ls \"$2\"/*" + toCalled());
     SendToTool(request);
     ASSERT_EQ(jobs().size(), 1);

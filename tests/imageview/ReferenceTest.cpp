@@ -1,4 +1,4 @@
-// Pictures against those of DCMTK's own programs: the greys must agree to within one level.
+// Compares pictures with those of DCMTK's own programs. The greys may differ by one level.
 
 #include <gtest/gtest.h>
 

@@ -275,7 +275,7 @@ TEST_F(Tools, ModifyMovesAPointAndUndoBringsItBack) {
     view.Marking().FLastModifiedROIData = &sample;
     QSignalSpy modified(&view, &TdView::OnROIModify);
     view.Set_DCMtool(16);
-    Drag({15, 25}, {25, 35});  // its middle moves it
+    Drag({15, 25}, {25, 35});  // dragging the middle moves it
     EXPECT_EQ(Last().points, (QList<QPointF>{{20, 30}, {30, 40}}));
     EXPECT_EQ(modified.value(0).value(0).toString(), region);
     EXPECT_EQ(sample.MeasurementString(), store.Texts().last());

@@ -53,7 +53,7 @@ protected:
         view.SetFiles(source->Files(phantom.seriesUid, -1, stInstanceNo));
     }
 
-    // Loads a picture and waits until it stands on the screen.
+    // Loads a picture and waits until it is on the screen.
     bool show(const QString& name) {
         view.SetFilename(name);
         return painted();
@@ -379,7 +379,7 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
     view.Display().SetImageRotationAngle(90);
     view.Display().AdjustImageToZoomPct(700);
     view.Display().SetScope(1);
-    view.Display().SetWindow(50, 10);  // of the first image alone
+    view.Display().SetWindow(50, 10);  // for the first image only
     MeasurementEntry line;
     line.sopUid = ct.sopInstanceUid(2);
     line.frame = 1;
@@ -515,7 +515,7 @@ TEST_F(ViewTest, ThumbnailsStayBesideTheirImages) {
     EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(200, 150));
     const QString kept = names[0].left(names[0].size() - 4) + ".bmp";
     ASSERT_TRUE(QFile::exists(kept));
-    QImage other(150, 100, QImage::Format_RGB32);  // the server's own thumbnails are kept, in any size
+    QImage other(150, 100, QImage::Format_RGB32);  // thumbnails of the server are kept in any size
     other.fill(Qt::red);
     ASSERT_TRUE(other.save(kept));
     EXPECT_EQ(Thumbnail({names[0], 1}).size(), QSize(150, 100));
@@ -832,7 +832,7 @@ TEST_F(ViewTest, ATypedZoomCountsAndOnlyWhatIsSeenOfALargePageIsDrawn) {
 
 TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
     const QString letter = installation.path("letter.pdf");
-    writeLetter(letter, 1);  // its text stands in the upper left corner
+    writeLetter(letter, 1);  // with text in the upper left corner
     QFile file(letter);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     TPDFiumViewer viewer;
@@ -841,7 +841,7 @@ TEST_F(ViewTest, TextIsCopiedFromATurnedPage) {
     ASSERT_TRUE(viewer.LoadDocument(file.readAll(), "letter.pdf"));
     auto* sheet = qobject_cast<QLabel*>(viewer.findChild<QScrollArea*>()->widget());
     const auto* picture = viewer.findChild<QLabel*>("PagePicture");
-    const QPointF corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};  // where it stands after each turn
+    const QPointF corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};  // the text's corner after each turn
     for (int turn = 0; turn < 4; ++turn) {
         const bool lies = turn % 2;
         ASSERT_TRUE(QTest::qWaitFor(
@@ -893,7 +893,7 @@ TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
 TEST_F(ViewTest, ThumbnailsBelongToTheImageNotToItsPlace) {
     Phantom bright(Phantom::CT), dark(Phantom::CT);
     bright.slices = dark.slices = 1;
-    dark.windowCenter = 5000;  // all below it
+    dark.windowCenter = 5000;  // above all pixel values
     const QString a = bright.write(installation.path("a"))[0], b = dark.write(installation.path("b"))[0];
     // Files on discs are often named by UIDs without an ending. The next disc can have the same names at the
     // same place.

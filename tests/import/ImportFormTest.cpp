@@ -88,7 +88,7 @@ protected:
     void Type(const char* field, const QString& text) const {
         form->findChild<QLineEdit*>(field)->setText(text);
     }
-    /// Chooses this order in the worklist.
+    /// Chooses `order` in the worklist.
     void TakeOrder(const TStudyInfo& order) {
         answers.Use([order](QDialog& dialog) {
             auto& worklist = static_cast<TWorklistBrowserForm&>(dialog);
@@ -128,7 +128,7 @@ protected:
 }  // namespace
 
 TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
-    form->setModal(true);  // as people get it
+    form->setModal(true);  // as in the program
     form->show();
     EXPECT_TRUE(form->IsFree());
     {
@@ -406,7 +406,7 @@ TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
     Import();
     ASSERT_TRUE(Archive::Instance().Row("1.2.3"));
 
-    // The order is taken again, and then another person typed.
+    // The user takes the same order again, and then types another person's name.
     Open({Picture("b.jpg")}, 1);
     TakeOrder(order);
     Type("edPatientID", "2");
@@ -523,7 +523,7 @@ TEST_F(ImportFormTest, AnAnimalHasItsOwner) {
     EXPECT_TRUE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("Species")) << "it makes the edition";
 }
 
-// What the form gives an object, by element.
+// The values that the form writes into an object, by element.
 static QMap<TTagArray, QString> elementsOf(const TDIFrameVet& frame) {
     FinalObject object;
     frame.TakeInto(object);
@@ -561,7 +561,7 @@ TEST_F(ImportFormTest, TheNextAnimalHasItsOwnOwner) {
     EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "City Zoo^Tom");
     EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
 
-    // With an order for the same animal, what is known of it stays.
+    // An order for the same animal keeps the values that were entered for it.
     frame.ShowWorklistEntry(orderOf("City Zoo^Tom", "3"), all);
     EXPECT_EQ(elementsOf(frame)[Tag::ResponsibleOrganization], "City Zoo");
     frame.ShowWorklistEntry(orderOf("Smith^Rex", "1"), all);

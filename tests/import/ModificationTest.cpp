@@ -81,7 +81,7 @@ std::pair<ModificationRun::Outcome, QString> modify(const ModificationOrder& ord
     return result.value();
 }
 
-// One study of two series and a state on the first.
+// One study of two series, with a presentation state for the first series.
 class Modification : public testing::Test {
 protected:
     Modification() {
@@ -192,7 +192,7 @@ TEST_F(Modification, ASeriesMovesIntoAStudyOfItsOwnAndBack) {
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, first.patientId);
     const ImageBox box = Archive::Instance().Box();
-    EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // it belongs to the first series only
+    EXPECT_EQ(box.presentationStates("1.2.3.4.5").size(), 1);  // the state of the moved series
     EXPECT_TRUE(box.presentationStates(first.studyUid).isEmpty());
     const QString states =
         TdcmHdrObj(box.presentationStates("1.2.3.4.5").value(0)).ReadTagValue(Tag::SeriesInstanceUID);
@@ -397,7 +397,7 @@ TEST_F(Modification, AMergedSeriesKeepsItsNewStudy) {
     EXPECT_EQ(Archive::Instance().Row("1.2.3.4.5")->PatientName, "Berg, Ole");
 }
 
-// All that is left of the study here can be a series that has joined it from another one.
+// Here the only series left in the study is one that was merged into it from another study.
 TEST_F(Modification, TheArchivesPatientOfACorrectedStudyIsKnown) {
     const TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
     ASSERT_EQ(modify(order("Berg^Ole")).first, ModificationRun::Done);
@@ -458,7 +458,7 @@ TEST_F(Modification, AnArchivesRowTellsWhetherTheStudyIsAnothers) {
     }
 }
 
-// The archive may have got the name or the ID that an emergency came without.
+// An emergency's images come without name or ID, which the archive may have got later.
 TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
     for (const auto& [name, id] : {std::pair("", "NF1"), std::pair("Holm^Ida", "")}) {
         Phantom emergency(Phantom::CT);
@@ -572,7 +572,7 @@ TEST_F(Modification, WhatWasMergedByMistakeIsTheFirstPatientsAgain) {
     sendAgain();
     EXPECT_FALSE(Archive::Instance().Row(first.studyUid)) << "they belong to the other study for now";
 
-    // One series is deleted there, one split off; the study's own images stay as they are.
+    // One series is deleted in the other study, and one is split off. That study's own images stay unchanged.
     ASSERT_TRUE(Archive::Instance().Delete(other.studyUid, first.seriesUid));
     ModificationOrder split = order(second.patientName);
     split.elements[1].text = second.patientId;
@@ -604,7 +604,7 @@ TEST_F(Modification, ADevicesOwnCorrectionKeepsTheNewName) {
     EXPECT_EQ(after.ReadTagValue(Tag::SeriesDescription), "Left knee");
     EXPECT_EQ(after.ReadTagValue(Tag::PatientName), "Berg^Ole");
 
-    // What was changed in one image alone stays in it.
+    // A value that was changed in one image alone stays in that image.
     ModificationOrder single = order("Berg^Ole");
     single.files = {place};
     single.elements = {{Tag::ImageComments, "Comment", "Mine"}};

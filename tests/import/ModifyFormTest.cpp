@@ -65,13 +65,13 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
             EXPECT_EQ(value(tag), "");
         EXPECT_EQ(value(Tag::PatientsWeight), "80");
 
-        // A third patient is entered by hand. The order's study is not his.
+        // The user types a third patient, to whom the order's study does not belong.
         values.SetValue(Tag::PatientName, "Roe^Jane Mary");
         EXPECT_EQ(value(Tag::StudyInstanceUID), "1.2.4");
         values.SetValue(Tag::PatientID, "3");
         EXPECT_EQ(value(Tag::StudyInstanceUID), phantom.studyUid.toStdString());
 
-        // He does not get into somebody else's study that is stored here either.
+        // This patient cannot be put into another patient's stored study either.
         PreparedAnswers answers;
         answers.Press(QMessageBox::Ok);
         values.SetValue(Tag::StudyInstanceUID, other.studyUid);
@@ -103,7 +103,7 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         form.show();
         auto* table = form.findChild<AttributeTable*>("ModifyGridStudy");
         auto& values = *static_cast<AttributeModel*>(table->model());
-        // As people do it: a click opens the field, the next one leaves it.
+        // Edits a value as people do: a click opens the field, the next one leaves it.
         const auto edit = [&](TTagArray tag, const QString& text) {
             for (int row = 0; row < values.rowCount(); ++row) {
                 if (values.Rows()[row].tag != tag) continue;
@@ -111,7 +111,7 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
                 QTest::qWait(1);  // the former field closes
                 auto* field = table->findChild<QLineEdit*>();
                 ASSERT_TRUE(field);
-                const bool isDate = tag == Tag::StudyDate;  // which is typed over what stands there
+                const bool isDate = tag == Tag::StudyDate;  // typed digits replace the old date
                 if (!text.isEmpty() && !isDate) field->selectAll();
                 QTest::keyClicks(field, text);
             }

@@ -106,7 +106,7 @@ TEST_F(ScannerTest, PagesOfAWindowThatIsClosedDoNotComeToTheNext) {
     Accept();
     link.Close();
     link.Open();
-    link.Scan(folder.path("next-"), false);  // refused while the scanner is busy, or done
+    link.Scan(folder.path("next-"), false);  // refused if the scanner is still busy
     ASSERT_TRUE(QTest::qWaitFor([&] { return !link.IsScanning(); }, patience));
     ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(folder.path("before-(10).bmp")); }, patience));
     link.Scan(folder.path("next-"), true);

@@ -1,4 +1,4 @@
-// Stands for the module that takes still pictures.
+// Replaces the module that takes still pictures.
 #include <QImage>
 
 extern "C" __attribute__((visibility("default"))) void OpenNyCapture(const char16_t* folder) {

@@ -32,7 +32,7 @@ protected:
         QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, cell);
     }
 
-    // The saved nodes, as the next start reads them.
+    // The names of the saved nodes, as the next start reads them.
     static QStringList SavedNames() {
         const TDicomSettings stored(Info()->CommonAppDataDir() + "dicom_settings.json");
         QStringList names;

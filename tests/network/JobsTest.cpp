@@ -205,7 +205,8 @@ TEST_F(JobsTest, ASilentArchiveHoldsNoOtherUp) {
     EXPECT_TRUE(first->Success());
 }
 
-// An archive sends to the address that it has for a title, and calls its own sending a success.
+// An archive sends images to the address that it knows for an AE title, and reports success even when that is
+// another computer.
 TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
     info->InitializeObject();
@@ -263,7 +264,8 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         EXPECT_TRUE(Archive::Instance().Parts()->Find("1.2.3")->IsBroken());
     }
 
-    // An image that the archive has counted twice is not missing; one that it names is.
+    // An image that the archive has counted twice is not missing. An image that only its list names is
+    // missing.
     for (const char* image : {"1", "7"}) {
         peer.setAnswers({{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
                           "NumberOfSeriesRelatedInstances=5", QStringLiteral("SOPInstanceUID=") + image}});
@@ -274,7 +276,8 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         EXPECT_EQ(job->Success(), QString(image) == "1");
     }
 
-    // The archive has sent all that it sends. Asking again is of use only when it lists other images.
+    // The archive has sent all images that it can send. Retrieving again makes sense only when it lists other
+    // images.
     for (const bool hasChanged : {false, true}) {
         QList<QStringList> answers{{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3",
                                     "NumberOfSeriesRelatedInstances=5", "SOPInstanceUID=7"}};
@@ -289,7 +292,7 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
 }
 
 TEST_F(JobsTest, AFailedPriorIsNamedByItsPatient) {
-    const Job job = MakePrior(1);  // nobody answers there
+    const Job job = MakePrior(1);  // no archive listens on port 1
     job->SetStudyInfoArray({Row("1.2.3", 1)});
     queue.Add(job);
     ASSERT_TRUE(WaitForEnd(job));

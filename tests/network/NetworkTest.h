@@ -13,7 +13,7 @@
 
 void PrintTo(const QString& text, std::ostream* out);
 
-/// An installation of its own, with what the program logs.
+/// An installation for each test, which keeps the program's log.
 class NetworkTest : public ::testing::Test {
 protected:
     NetworkTest();

@@ -192,7 +192,7 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     EXPECT_EQ(PriorFlagsOf(studies[0], reference) & pfOtherName, pfOtherName);
     EXPECT_FALSE(chosen(studies, 9, false).contains('0')) << "a newborn twin";
     reference.PatientName = "Doe, Jane";
-    // A namesake: only a birth date that both have speaks for the same person.
+    // Studies with the same name but another ID are one person's only if both have the same birth date.
     for (TStudyInfo& row : studies) row.PatientID = "2";
     studies[0].PatientBD = "00000000";
     studies[1].PatientBD = "1951";

@@ -29,7 +29,7 @@ TEST(HeaderData, ChoosesTheSpacingThatLengthsAreMeasuredWith) {
         {"0.5\\0.25", nullptr, "PixelSpacing", 0.25, 0.5},  // the first value lies between rows
         {nullptr, "0.2\\0.1", "ImagerPixelSpacing", 0.1, 0.2},
         {"0.5\\0.5", "0.2\\0.2", "PixelSpacing", 0.5, 0.5},
-        {"0.2\\0.2", "0.2\\0.2", "ImagerPixelSpacing", 0.2, 0.2},  // nobody has calibrated it
+        {"0.2\\0.2", "0.2\\0.2", "ImagerPixelSpacing", 0.2, 0.2},  // the image was not calibrated
         {"0\\0", nullptr, "", 1, 1},
         {"near\\far", nullptr, "", 1, 1},
     };

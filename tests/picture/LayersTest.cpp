@@ -1,4 +1,4 @@
-// What stands above a picture, found again in the painted picture.
+// Looks for texts, marks and shutters in the painted picture.
 
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ struct Layers : testing::Test {
     TestInstallation installation;
 };
 
-/// Middle of all that is not black.
+/// The middle of all pixels that are not black.
 QPointF MiddleOf(const QImage& picture) {
     QPointF sum;
     int count = 0;
@@ -80,7 +80,7 @@ TEST_F(Layers, WholePicturesAreAsTallAndWideAsThePatient) {
     mr.rowSpacing = 1;
     ViewState state = Open(mr);
     state.grey.width = state.grey.center =
-        1;  // white but for the first pixel and what lies beside the picture
+        1;  // white, except the first pixel and the area beside the picture
     for (double angle : {0, 90, 30}) {
         state.angle = angle;
         const QImage picture = RenderWhole(state, ViewLayer::Picture).convertToFormat(QImage::Format_RGB32);

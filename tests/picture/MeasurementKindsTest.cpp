@@ -1,4 +1,4 @@
-// What has to hold for every kind of measurement. A kind that is added to the table is tested here by itself.
+// Tests every kind of measurement in the table, so a new kind needs no test of its own here.
 
 #include <gtest/gtest.h>
 
@@ -109,7 +109,7 @@ TEST_F(MeasurementKindsTest, AreSeenAndCanBeGrabbed) {
 }
 
 TEST_F(MeasurementKindsTest, TurnWithThePictureAndHaveNoValueOutOfSight) {
-    // Middle of what is drawn; -1, -1 when that is nothing.
+    // The middle of the drawing. -1, -1 when nothing is drawn.
     const auto middle = [&](const MeasurementEntry& entry) {
         const QImage picture = Picture({entry}, ViewLayer::Drawings);
         QRect drawn;

@@ -180,7 +180,7 @@ TEST(MeasurementStore, WhatAWorkerFindsBelongsToTheStepThatAskedForIt) {
     store.Undo().redo();
     EXPECT_EQ(store.All(), (QList{drawn} + others));
 
-    // Another step has come in between.
+    // A result that arrives after another step becomes a step of its own.
     store.Replace(drawn, distanceEntry("1", 1, {0, 0}, {5, 5}));
     store.Join(step, {others[0]}, {distanceEntry("2", 1, {0, 0}, {7, 7})});
     store.Undo().undo();

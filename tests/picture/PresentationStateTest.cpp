@@ -172,7 +172,7 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     EXPECT_EQ(again.At(again.All()[1])->points, other.points);
 
     QList<MeasurementEntry> moved{line};
-    moved[0].points = {{6, 6}, {15, 7}};  // by an older program, which leaves our element as it is
+    moved[0].points = {{6, 6}, {15, 7}};  // by an older program, which does not change our private element
     ExactPoints::Restore(ExactPoints::Write({line, other}), moved);
     EXPECT_EQ(moved[0].points.first(), QPointF(6, 6));
 }
@@ -289,7 +289,7 @@ TEST_F(PresentationState, ShowsTheSamePictureInOtherPrograms) {
     }
 }
 
-// In a PET series each slice has its own slope and, in its own units, its own window.
+// Each slice of a PET series has its own slope, and so its own window.
 TEST_F(PresentationState, SlicesOfDifferentScaleLookAlikeInOtherPrograms) {
     Open(Phantom(Phantom::MR));
     for (int slice = 0; slice < phantom.slices; ++slice) {

@@ -20,7 +20,7 @@ int widthOf(const TextLine::Part& part) {
     return QFontMetrics(font).horizontalAdvance(part.text);
 }
 
-// Pixels of a colour: texts are white or grey, warnings red.
+// Counts the pixels of a colour. Texts are white or grey, warnings red.
 int count(const QImage& picture, QRect area, bool (*counts)(QRgb)) {
     int found = 0;
     for (int y = area.top(); y <= area.bottom(); ++y)
@@ -52,7 +52,7 @@ TEST(TextLine, NoTextCoversAnotherHoweverNarrowTheViewIs) {
                 if (part == &line.middle && keepsMiddle) {
                     EXPECT_EQ(part->text, "Sag T2 frFSE lumbar spine");
                     EXPECT_NEAR(part->x + widthOf(*part) / 2, width / 2, 1);
-                    if (width < widthOf(*part)) break;  // nothing else has room then
+                    if (width < widthOf(*part)) break;  // then no other text has room
                 }
                 EXPECT_GE(part->x, end) << width << ' ' << part->text.toStdString();
                 end = part->x + widthOf(*part);

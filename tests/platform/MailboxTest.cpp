@@ -59,7 +59,7 @@ TEST_F(MailboxTest, handlesASendOfItsOwnThreadDirectly) {
     EXPECT_EQ(seen, "Grüße");
 }
 
-// A question can be open for minutes; by then the caller and its connection have gone.
+// A handler can wait for a user's answer for minutes. By then the caller may have ended.
 TEST_F(MailboxTest, theHandlerMayOutliveItsSender) {
     bool isAsked = false, isAnswered = false, senderHasGone = false;
     Mailbox box("TOwn", [&](const MailMessage&) {

@@ -1,4 +1,5 @@
-// The other side of the tests between processes: opens what its arguments name, says "ready", and stays.
+// The second program for tests between processes. Opens the object that its arguments name, prints "ready",
+// and waits.
 //   platform_peer mailbox CLASS     answers a message with the number of its bytes
 //   platform_peer lock NAME
 //   platform_peer pipe NAME         sends every message back

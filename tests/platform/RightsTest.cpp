@@ -20,7 +20,8 @@ unsigned modeOf(const QString& path) {
     return stat(QFile::encodeName(path).constData(), &entry) == 0 ? entry.st_mode & 07777 : 0;
 }
 
-// Connects to a socket from another process of `user`, which may call only what is safe after fork().
+// Connects to a socket from a new process of `user`. This process may call only functions that are safe after
+// fork().
 pid_t connectAs(uid_t user, const QByteArray& path) {
     const pid_t child = fork();
     if (child != 0) return child;

@@ -72,7 +72,7 @@ TEST_F(PrintPagesTest, AMillimetreOfThePatientIsOneOnThePage) {
         style.millimetres = paper;
         style.pixels = (paper * 6).toSize();
         const QImage page = pages.Render(0);
-        int across = 0, down = 0;  // beside the letters, which stand in the middle
+        int across = 0, down = 0;  // a place beside the letters, which are in the middle
         for (int x = 0; x < page.width(); ++x) across += qRed(page.pixel(x, page.height() * 2 / 5)) > 100;
         for (int y = 0; y < page.height(); ++y) down += qRed(page.pixel(page.width() * 2 / 5, y)) > 100;
         EXPECT_NEAR(across * paper.width() / page.width(), 64 * 2, 0.5) << paper.width();

@@ -23,5 +23,5 @@ protected:
     PrintMaterial material;
 };
 
-/// Waits for something; false after a minute.
+/// Waits until `fact` is true. False after a minute.
 bool Until(const std::function<bool()>& fact);

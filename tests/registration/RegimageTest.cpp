@@ -29,11 +29,11 @@
 
 namespace {
 
-// What the storage server hands over for a file: 42 texts, taken from its header.
+// The record that the storage server passes for a file: 42 texts from its header.
 class Record {
 public:
     explicit Record(const QString& path) : Record(path, path) {}
-    /// `source` has the same content, and stays when somebody deletes the study.
+    /// `source` is a copy of the file that remains when somebody deletes the study.
     Record(const QString& path, const QString& source) {
         TStudyInfo study;
         THeaderClass().ReadImageHeader(source, study, false);
@@ -224,7 +224,7 @@ TEST_F(Regimage, AgreesWithTheFilesBesideABusyViewer) {
     for (int i = 0; i < senders; ++i)
         threads.emplace_back([&, i] {
             for (const QString& file : files[size_t(i)]) {
-                // A sender that has got no success sends the object again.
+                // A sender repeats an object until the server reports success.
                 bool registered = false;
                 for (int attempt = 0; attempt < 5 && !registered; ++attempt) {
                     const QString stored = store(file);

@@ -87,7 +87,7 @@ TEST_F(PerrinTest, aBusyServiceIsWaitedFor) {
 
 TEST_F(PerrinTest, otherComputersHaveAFolderOfTheirOwn) {
     ASSERT_TRUE(QDir().mkpath(Folders::run() + "10.0.0.7"));
-    SetPipePath(uR"(\\%s\pipe\%s%n)");  // only the first "%s" means anything
+    SetPipePath(uR"(\\%s\pipe\%s%n)");  // only the first "%s" is replaced
     const QByteArray bytes = Received(Folders::run() + "10.0.0.7/%s%n", [&] { RobotBurn("10.0.0.7", u"x"); });
     EXPECT_EQ(bytes, QByteArray("x\0\0\0", 4));
 }

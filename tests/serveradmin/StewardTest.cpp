@@ -141,7 +141,7 @@ TEST_F(Steward, CaptionsAreReadAsTheyStand) {
 }
 
 TEST_F(Steward, LookingAtEveryPageChangesNothing) {
-    // Values that the pages cannot show, or could not enter.
+    // The file has values that the pages cannot show, or that nobody could enter there.
     Change([](DcmConfiguration& c) {
         c.server.advanced.sendtimeout = -1;
         c.server.advanced.maxassociations = 700;

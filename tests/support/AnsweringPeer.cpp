@@ -137,7 +137,7 @@ private:
 
     AnsweringPeer& m_owner;
     std::atomic<bool> m_isStopped = false;
-    std::mutex m_lock;  // guards what follows
+    std::mutex m_lock;  // guards the members below
     std::vector<DcmDataset> m_answers;
     std::unique_ptr<DcmDataset> m_query;
     OFString m_destination, m_caller;

@@ -20,7 +20,7 @@ public:
 
     int port() const { return m_port; }
 
-    /// Sent in answer to each query. Values are written as "ScheduledProcedureStepSequence[0].Modality=CT".
+    /// Sets the answers to each query. Values are written as "ScheduledProcedureStepSequence[0].Modality=CT".
     void setAnswers(const QList<QStringList>& answers);
     /// The status that ends a query.
     void setFindStatus(int status) { m_findStatus = status; }

@@ -3,15 +3,15 @@
 #include <QByteArray>
 #include <QTcpSocket>
 
-/// A DICOM peer that sends whatever it is told, byte for byte: toolkits parse and mend what they send,
-/// hostile peers do not. Every wait has an end.
+/// A DICOM peer that sends any bytes unchanged, as a hostile one would. Toolkits correct the data that they
+/// send. Every wait has an end.
 class RawDicomPeer {
 public:
     explicit RawDicomPeer(int port);
 
     bool isConnected() const { return m_socket.state() == QTcpSocket::ConnectedState; }
     void send(const QByteArray& bytes);
-    /// The next PDU, its header included; empty when the other side closed or said nothing.
+    /// The next PDU with its header. Empty when the other side has closed the connection or sent nothing.
     QByteArray receivePdu(int timeoutMs = 60000);
     /// True when the other side closes the connection in this time.
     bool waitForClose(int timeoutMs);

@@ -75,7 +75,7 @@ QString writeSmallFilm(const QTemporaryDir& folder) {
     return image;
 }
 
-// A peer that accepts everything and answers nothing; when it hangs, it does not even read.
+// A peer that accepts the association but answers no request. If `hangs` is set, it does not even read.
 class SilentPeer {
 public:
     explicit SilentPeer(bool hangs = false) : isHanging(hangs), thread([this] { run(); }) {
@@ -104,7 +104,7 @@ private:
         T_ASC_PresentationContextID context;
         T_DIMSE_Message message;
         DcmDataset* ignored = nullptr;
-        // Everything that comes, until the other side gives up.
+        // Reads all messages until the other side gives up.
         while (
             DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, 100, &context, &message, &ignored).good()) {
             if (message.CommandField == DIMSE_C_FIND_RQ)
@@ -381,7 +381,7 @@ TEST(Requests, AnObjectThatBreaksTheAssociationHoldsNoOtherBack) {
 }
 
 TEST(Requests, ACancelledRequestDoesNotWaitForTheAssociation) {
-    // Takes the connection and says nothing.
+    // The listener accepts a connection but never answers.
     const FreePort port;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     const int on = 1;
@@ -476,7 +476,7 @@ TEST(Requests, AFilmIsPrinted) {
 
 namespace {
 
-/// A printer that does what a test says with each of its associations.
+/// A printer that runs a function of the test for each association.
 class ScriptedPrinter {
 public:
     ScriptedPrinter(int associations, const std::function<void(T_ASC_Association*)>& serve) {
@@ -500,7 +500,7 @@ public:
         ASC_dropNetwork(&m_network);
     }
 
-    /// The next request with its dataset; false when the other side has gone.
+    /// Receives the next request with its dataset. False when the other side has closed the connection.
     static bool receive(T_ASC_Association* association, T_DIMSE_Message& message) {
         T_ASC_PresentationContextID context = 0;
         DcmDataset *detail = nullptr, *values = nullptr;
@@ -629,7 +629,7 @@ TEST(Requests, AFilmThatWouldShowTheImageSmallerIsNotExposed) {
 }
 
 TEST(Requests, ACancelledPrintEndsThoughThePrinterIsSilent) {
-    QTcpServer printer;  // connections are taken, and that is all
+    QTcpServer printer;  // connects, but never answers
     ASSERT_TRUE(printer.listen(QHostAddress::LocalHost));
     QTemporaryDir folder;
     const Owned<IDcmPrintScu> sender(toolkit().CreatePrintScu());

@@ -81,7 +81,7 @@ TEST_F(Commands, AKeyRunsNothingThatTheFactsForbid) {
     bool loaded = true;
     QAction* remove = table.Add(
         {.names = {"Delete"}, .caption = "Delete", .run = Note("delete"), .enabled = [&] { return loaded; }});
-    loaded = false;  // and nobody has refreshed the table
+    loaded = false;  // the table has not been refreshed since
     remove->trigger();
     EXPECT_TRUE(run.isEmpty());
     EXPECT_FALSE(remove->isEnabled());

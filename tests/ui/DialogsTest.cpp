@@ -22,7 +22,7 @@
 namespace {
 
 struct Dialogs : UiInstallation {
-    // Opens the message for real and lets a person act on it.
+    // Opens the message and calls `act`, which plays the user.
     static QMessageBox::StandardButton Answer(const Message& message,
                                               const std::function<void(QWidget*)>& act) {
         QTimer::singleShot(0, [act] { act(QApplication::activeModalWidget()); });

@@ -120,7 +120,7 @@ TEST_F(Forms, AFailedStepIsLoggedAndTheFormOpens) {
     TLogger::getInstance()->SetOnLogNotify({});
     EXPECT_TRUE(logged.contains("Errors during the form creation of"));
     EXPECT_TRUE(logged.contains("no table"));
-    form.Save();  // without a place to keep it nothing happens
+    form.Save();  // does nothing, since the form has no place for its position
     form.show();
     EXPECT_TRUE(form.isVisible());
 }

@@ -23,5 +23,5 @@ private:
     TestInstallation m_installation;
 };
 
-/// Lets queued calls, layouts and timers of up to so many milliseconds run.
+/// Runs queued calls, layouts, and timers of up to `milliseconds`.
 void Settle(int milliseconds = 0);

@@ -69,7 +69,7 @@ TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
     Settings().CurrentMonitor1Split = {2, 1};
     Open({Row(following.studyUid)});
     ASSERT_EQ(shown(1), leading.sopInstanceUid(6));
-    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});  // else the view goes to the first image
+    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});  // otherwise the view goes to the first image
     Parts().sideBar.SetToolbarMode(0);
 
     for (const QString& file : files.mid(0, 6)) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
@@ -151,6 +151,6 @@ TEST_F(ChangingSeries, WhatIsDeletedElsewhereStaysOnTheScreen) {
     EXPECT_EQ(shown(1), ct.sopInstanceUid(0));
     for (const auto* label : Parts().views.findChildren<QLabel*>(Qt::FindDirectChildrenOnly))
         EXPECT_TRUE(label->isHidden()) << label->text().toStdString();
-    wheel(view(1), 1);  // its file has gone
+    wheel(view(1), 1);  // the next image's file was deleted
     EXPECT_TRUE(Until([&] { return !view(1)->IsLoading(); }));
 }

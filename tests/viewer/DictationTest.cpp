@@ -30,7 +30,7 @@ TEST_F(Dictating, IsFiledUnderThePatientOnTheScreenWhileStudiesChange) {
     for (int change = 1; change <= 10; ++change) {
         const int study = change % 2;
         form->Parts().display.ShowStudy(study);
-        Button()->trigger();  // the picture of the other patient may still stand there
+        Button()->trigger();  // the other patient's picture may still be on the screen
         shown = study == 0 ? "Holm^Ida" : "Berg^Ole";
         ASSERT_TRUE(Until([&] { return Button()->isEnabled() && Shown().value(0) == (study ? "B" : "A"); }));
         Button()->trigger();

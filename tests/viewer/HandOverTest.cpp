@@ -74,7 +74,7 @@ TEST_F(HandOver, TheJoinedPictureComesIntoTheDatabase) {
                   old = TConfig::GetInstance()->GetInfo()->SpoolerDir() + "quilter.dcm";
     const QStringList ticked = TickTwo();
 
-    // The user cancels the joining program. The picture of an earlier run must not come in again.
+    // The user cancels the joining program. The picture of an earlier run must not be imported again.
     Settings().QuilterPath = Script();
     QDir().mkpath(QFileInfo(old).path());
     ASSERT_TRUE(QFile::copy(made, old));

@@ -55,7 +55,7 @@ protected:
     }
     ~HangingWhileRetrieving() override { End(); }
 
-    /// What the archive tells of the series.
+    /// The values of the series that the archive sends.
     enum Telling { Nothing, Numbers, Descriptions };
     /// Retrieves the study, brings the first series and opens it.
     void OpenWithFirstSeries(Telling told) {
@@ -415,7 +415,7 @@ TEST_F(Hanging, SeriesChangePlacesInTheEditor) {
     EXPECT_EQ(Shown(), arranged);
 }
 
-// A single capture must not cost the study its protocol.
+// A study with an added capture must keep its protocol.
 TEST_F(Hanging, WhatIsAddedToTheImagesChangesNoProtocol) {
     write("CT.ini",
           "[Early,Late]\nProtocolName=Two\nMonitor1Cols=2\nNumberOfSeries=1\n"
@@ -549,14 +549,14 @@ TEST_F(Hanging, OverTwoMonitorsItStaysWhole) {
     Open({Study("Patient", {"A", "B", "C"}), Study("Patient", {"Old"})});
     const QStringList hung{"C", "B", "A", ""};
     ASSERT_EQ(Shown(), hung);
-    // One monitor sleeps.
+    // The second monitor is switched off.
     Parts().display.SetDualMonitor(false);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown().mid(0, 3), hung.mid(0, 3));
     Parts().display.SetDualMonitor(true);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), hung);
-    // The reader changes it, and looks at the other study.
+    // The reader puts another series into a view, and looks at the other study.
     Parts().placement.LoadSeriesIntoView(Parts().views.View(1), Parts().studies.PlaceOf(0, "1/0"));
     ASSERT_TRUE(Painted());
     Parts().display.ShowStudy(1);
@@ -564,7 +564,7 @@ TEST_F(Hanging, OverTwoMonitorsItStaysWhole) {
     Parts().display.ShowStudy(0);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "A", ""}));
-    // The monitor comes back while the reader is in the other study.
+    // The second monitor is switched on again while the reader looks at the other study.
     Parts().display.SetDualMonitor(false);
     Parts().display.ShowStudy(1);
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "Old"; }));
@@ -675,7 +675,7 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     dense.slices = 20;
     dense.sliceDistance = 2;
     sparse.seriesDescription = "B";
-    sparse.origin[2] += 12;  // begins higher
+    sparse.origin[2] += 12;  // the series begins higher in the body
     elsewhere.seriesDescription = "C";
     sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
     sparse.studyUid = elsewhere.studyUid = dense.studyUid;

@@ -111,7 +111,7 @@ TEST_F(MeantStudy, IsTheOneInTheFrameHoweverTheFrameGotThere) {
         go(view(1));
         EXPECT_EQ(meant(), Today) << way;
     }
-    // Nothing else has changed.
+    // The views, the list of series and the information system have not changed.
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), grid);
     EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: A", "2: B"}));
@@ -151,7 +151,7 @@ TEST_F(MeantStudy, EachTabBringsBackItsOwnGrid) {
     EXPECT_EQ(Shown(), grid);
 
     click(view(3));
-    clickTab(Other);  // in front already, but not its own grid
+    clickTab(Other);  // this study is in front already, but not in its own grid
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"C", "D", "", ""}));
     EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: C", "2: D"}));
@@ -195,7 +195,7 @@ TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
     EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"}));
     EXPECT_EQ(view(1)->LoadedImageNumber(), 2);
     EXPECT_EQ(form->GetActViewer(), view(1));
-    clickTab(2);  // the other monitor stays
+    clickTab(2);  // the other monitor does not change
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), (QStringList{"C", "A", "B"}));
     EXPECT_EQ(meant(), 2);

@@ -109,7 +109,7 @@ TEST_F(Output, PicturesGetTheNameThatWasTyped) {
     Run("aktuellesBild1");
     ASSERT_TRUE(Until([&] { return Written().size() == 2; }));
     EXPECT_EQ(Written().first(), "12.03.2026.jpg");
-    // Both studies have the same day, description and numbers.
+    // The files of both studies would get the same name: day, description and numbers are equal.
     answers.Choose({folder + "All.bmp"});
     Run("allegeladenenStudien1");
     ASSERT_TRUE(Until([&] { return Written().size() == 4; }));

@@ -1,4 +1,4 @@
-// What other programs get of the images on screen.
+// The images on screen as other programs get them.
 #include <QDir>
 #include <QMenu>
 
@@ -74,7 +74,7 @@ TEST(VolumeOrder, FollowsThePlacesOfTheSlices) {
         bool isUniform;
         const char* slices;
     } cases[] = {{{0, 5}, 50, true, "1 0"},              // along the normal: the last one first
-                 {{10, 7, 4}, 30, true, "0 1 2"},        // against it
+                 {{10, 7, 4}, 30, true, "0 1 2"},        // against the normal
                  {{0, 2.5, 5.0004}, 25, true, "2 1 0"},  // hundredths count
                  {{0, 2.5, 5.002}, 25, false, "2 1 0"},
                  {{0, 5, 0, 5}, 50, false, "3 2 1 0"},  // two places at two times
@@ -134,7 +134,7 @@ TEST_F(Outside, TheVolumeHasEveryStoredValueInItsPlace) {
         EXPECT_EQ(info.ReadString("DEMOGRAPHICS", "PatientName"), "Holm^Ida");
         EXPECT_FALSE(info.ValueExists("SETTINGS", "ImagePath"));
     }
-    EXPECT_FALSE(QFile::exists("/dev/shm/" + target.memoryName));  // no trace of the patient stays
+    EXPECT_FALSE(QFile::exists("/dev/shm/" + target.memoryName));  // no data of the patient is left
 }
 
 // In every PET series each slice has its own scale.

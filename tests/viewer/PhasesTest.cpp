@@ -27,8 +27,8 @@ using Points = QList<QPointF>;
 
 class Phases : public ViewerInstallation {
 protected:
-    // Three phases and a series that is none. Each stands in a view with its first slice; the first phase
-    // then shows its third one. The same tissue is brighter by 200 there than in the second phase.
+    // Three phases and a series that is not one of them, each in its own view. The first phase shows its
+    // third slice. Its tissue is brighter by 200 than in the second phase.
     void SetUp() override {
         QString studyUid, frameOfReferenceUid;
         for (const auto& [time, intercept] :

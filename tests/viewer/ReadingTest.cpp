@@ -119,7 +119,7 @@ TEST_F(Reading, NoSliceIsLeftOutHoweverFastTheWheelIsTurned) {
     for (int i = 1; i < painted.size(); ++i) EXPECT_EQ(painted[i], painted[i - 1] + 1);
     EXPECT_GE(painted.size(), 30);
 
-    // The other direction counts at once; the steps that were left are forgotten.
+    // Turning the wheel back takes effect at once. The remaining steps are forgotten.
     for (int notch = 0; notch < 9; ++notch) wheel(view(), 1);
     wheel(view(), -1);
     QTest::qWait(300);
@@ -542,7 +542,7 @@ TEST_F(Reading, CoupledFilmsPlayForTheSameTime) {
     Phantom fast(Phantom::UltrasoundClip), slow(Phantom::UltrasoundClip);
     fast.slices = 6;
     slow.slices = 7;
-    frameTimes = {{&slow, "80"}};  // the other one has 40
+    frameTimes = {{&slow, "80"}};  // the other clip has 40 ms
     Read({&fast, &slow});
     mode(Sync);
     int steps = 0;
@@ -680,7 +680,7 @@ TEST_F(Reading, AWindowForOneImageLeavesTheOthersAlone) {
     ASSERT_TRUE(comesTo(0));
     EXPECT_EQ(view()->Display().WindowWidth(), 1000);
 
-    Phantom next(Phantom::CT);  // who opens the next study has forgotten the choice
+    Phantom next(Phantom::CT);  // the choice does not apply to the next study
     Read({&next});
     EXPECT_FALSE(form->Commands()->Find("Image4")->isChecked());
     view()->Display().SetWindow(1000, 7);
@@ -774,8 +774,7 @@ TEST_F(Reading, TheOrderOfImagesBelongsToTheSeries) {
     run("keep1");
     EXPECT_EQ(Settings().ImageSortOrder, "stRevSlicePos");
 
-    // The order that is kept holds when a study opens, not for series that are already shown in another
-    // order.
+    // The saved order applies when a study opens, not to series that are already shown in another order.
     key(Qt::Key_End);
     ASSERT_TRUE(comesTo(4));
     mode(Sync);

@@ -1,4 +1,4 @@
-// Reports as physicians write them: whose they are, and that none is lost.
+// Reports as physicians write them. Each belongs to the right study, and none is lost.
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
@@ -83,13 +83,13 @@ TEST_F(Reports, OneOfAnotherStudyIsSavedFirstOrFinished) {
     ShowStudy(ole);
     {
         PreparedAnswers answers;
-        Begin();  // goes back to it
+        Begin();  // returns to Ida's report
         ASSERT_EQ(answers.Asked().size(), 1);
         EXPECT_TRUE(answers.Details().first().contains("Holm")) << answers.Details().first().toStdString();
         EXPECT_TRUE(answers.Details().first().contains("Berg"));
         EXPECT_EQ(Text()->toPlainText(), "Ida's lung");
         answers.Press(QMessageBox::Yes);
-        Begin();  // without an observer it cannot be saved
+        Begin();  // a report without an observer cannot be saved
         EXPECT_EQ(Text()->toPlainText(), "Ida's lung");
         Write("Ida's lung");
         answers.Press(QMessageBox::Yes);
@@ -141,7 +141,7 @@ TEST_F(Reports, WhatIsTypedWhileOneIsStoredIsAskedAbout) {
     Begin();
     Write("No fracture.");
     PreparedAnswers answers;
-    answers.Press(QMessageBox::No);  // back to it
+    answers.Press(QMessageBox::No);  // returns to the report
     Writer()->findChild<QPushButton*>("btnSaveClose")->click();
     Text()->setPlainText("No fracture. Old scar.");
     ASSERT_TRUE(Until([&] { return answers.Asked().size() == 1; }));
@@ -243,7 +243,7 @@ TEST_F(Reports, AreAskedAboutBeforeTheStudiesGo) {
     EXPECT_EQ(answers.Asked().size(), 3);
     EXPECT_FALSE(Writer()->isVisible());
 
-    // Another patient interrupts the report, which goes on later.
+    // The physician interrupts the report for another patient, and continues it later.
     const TStudyInfo ole = Study("Berg^Ole", {"B"});
     Open({ole});
     Begin();

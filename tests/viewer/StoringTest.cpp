@@ -503,7 +503,7 @@ TEST_F(Storing, WhatChangesWhileFindingsAreWrittenStaysChanged) {
     measurements().Add(Line(series, 5));
     Store("Storemeasurements1");
     const auto store = [this] { form->Commands()->Find("Storemeasurements1")->trigger(); };
-    const auto isStored = [this] {  // when all has been written
+    const auto isStored = [this] {  // true when all findings have been written
         PreparedAnswers answers;
         answers.Press(QMessageBox::Cancel);
         return form->MayEndProgram();
@@ -555,7 +555,7 @@ TEST_F(Storing, AColleaguesFindingThatIsDeletedBetweenTwoFilesStaysDeleted) {
 
     ASSERT_TRUE(measurements().IsEmpty());
     bool isDeleted = false;
-    const auto deleteTheirs = [&] {  // as soon as the first of two files has brought it
+    const auto deleteTheirs = [&] {  // called when the first of two files has added the colleague's finding
         for (const MeasurementStore::Id id : measurements().All())
             if (!isDeleted && RowsOf({*measurements().At(id)}) == QList{10}) {
                 isDeleted = true;

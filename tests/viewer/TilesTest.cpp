@@ -1,4 +1,4 @@
-// A view with several images: each of them does what a view with one image does.
+// Views with several images, each of which works like a view with one image.
 #include <QApplication>
 #include <QLineF>
 #include <QMenu>

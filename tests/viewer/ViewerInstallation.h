@@ -30,7 +30,7 @@ protected:
     void Open(const TArrStudyInfo& studies, bool append = false);
     /// Waits until every view that shows a series has its picture.
     bool Painted();
-    /// Also releases the button. QTest::mouseDClick leaves it down, even for later tests.
+    /// Double-clicks and releases the button, which QTest::mouseDClick leaves down, even for later tests.
     static void DoubleClick(QWidget* widget, QPoint place);
     /// Series descriptions of the visible views, in reading order; "" for an empty one.
     QStringList Shown();
@@ -44,5 +44,5 @@ protected:
     int written = 0;
 };
 
-/// Waits for something; false after a minute.
+/// Waits until `fact` is true. False after a minute.
 bool Until(const std::function<bool()>& fact);

@@ -71,7 +71,7 @@ protected:
     }
 };
 
-// Writes down what the window tells an information system.
+// Keeps the messages that the window sends to an information system.
 class Listener : public IRisNotifier {
 public:
     void CallWindowControl(int code) override { heard << "window " + QString::number(code); }
@@ -115,7 +115,7 @@ TEST_F(Viewer, AnotherPatientsImagesNeverStandUnderThisName) {
                 << "after click " << click;
     }
     ASSERT_TRUE(Until([&] { return Shown() == QStringList{"A", "B"}; }));
-    // A replaced patient does not come back either, however late his answers are.
+    // A replaced patient is not shown again either, even when his images are read late.
     form->ShowStudies({first}, false);
     form->ShowStudies({second}, false);
     ASSERT_TRUE(Until([&] { return Shown() == QStringList{"C", "D"}; }));
@@ -307,7 +307,7 @@ TEST_F(Viewer, WorkStaysWithItsStudyUntilTheProgramEnds) {
     MeasurementStore& measurements = Parts().data.measurements;
     Open({Row(ct.studyUid), Row(stored.studyUid)});
     ASSERT_TRUE(Until([&] { return measurements.All().size() == 1; }));
-    measurements.Remove(measurements.All());  // what was stored is wrong
+    measurements.Remove(measurements.All());  // the stored findings are wrong
     addLine(ct.sopInstanceUid(0));
     addLine(ct.sopInstanceUid(3));  // an image that was never on the screen
     form->GetActViewer()->Display().SetWindow(500, 9);
@@ -524,7 +524,7 @@ TEST_F(Viewer, EveryCommandRuns) {
     EXPECT_TRUE(Painted());
 }
 
-// All that the window says: captions and hints.
+// The captions and hints of the window.
 QStringList textsOf(TViewerForm& form) {
     QStringList texts;
     for (const QAction* action : form.Commands()->All())
@@ -611,7 +611,7 @@ TEST_F(Viewer, ANetworkStudyAppearsWhenItsImagesArrive) {
     form->UpdateTimerTimer();
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "Fetched"; }));
     EXPECT_TRUE(tabs()->tabToolTip(0).contains("Phantom study"));
-    // An answer for a study that has left the screen changes nothing.
+    // A late answer for a study that is no longer on the screen changes nothing.
     const TStudyInfo other = Study("Other^Patient", {"B"});
     Open({other});
     form->MarkStudyLocal(ct.studyUid);

@@ -278,7 +278,7 @@ TEST_F(DiscProjectTest, WhatAKilledRunHasLeftIsNoPartOfTheNext) {
     ASSERT_EQ(Create(order).result, DiscOutcome::Complete);
     EXPECT_EQ(QDir(parent).entryList({".unfinished*"}, QDir::Dirs | QDir::Hidden), QStringList());
 
-    // Killed while the second study was moved to its place: the directory had not arrived.
+    // The program was killed while it moved the second study to its place, before it had moved the DICOMDIR.
     DiscOrder second = Order({archive.Add(Phantom(Phantom::MR))});
     second.isExtended = true;
     ASSERT_EQ(Create(second).result, DiscOutcome::Complete);
