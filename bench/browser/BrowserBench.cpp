@@ -27,13 +27,13 @@
 
 namespace {
 
-// For 10,000 studies and for 100,000.
+// The longest time allowed with 10,000 studies, and with 100,000 (`large`).
 struct Limit {
     double ms, large = ms;
 };
 bool isLarge = false;
 
-// `before` comes before each run, and is not measured.
+// Prints the median of several runs beside its limit. `before` is called before each, and is not measured.
 void Measure(
     const char* what, const Limit& limit, int runs, const std::function<void(int)>& work,
     const std::function<void()>& before = [] {}) {

@@ -17,7 +17,7 @@ struct Field {
     QString TDictateData::*value;
 };
 constexpr Field nameField = {"DictationName", &TDictateData::DictationName};
-// In the order in which the dictation program gets them.
+// The fields of a dictation, in the order in which the program gets them.
 constexpr Field fields[] = {{"InstitutionName", &TDictateData::InstitutionName},
                             {"ReferringPhysician", &TDictateData::ReferringPhysician},
                             {"Modality", &TDictateData::Modality},
@@ -38,7 +38,7 @@ QString libraryName() {
     return path ? QString::fromUtf16(path()) : QString();
 }
 
-// The dictation program makes a file of this name.
+// Replaces characters that no file name can have, since the dictation program makes a file of this name.
 QString validDictationName(QString name) {
     static const QRegularExpression forbidden(R"(["*/:<>?\\|])");
     return name.replace(forbidden, "_");

@@ -33,14 +33,14 @@ struct TDictateAnswer {
 QString DictateAnswerToJSON(const TDictateAnswer& answer);
 std::optional<TDictateAnswer> JSONToDictateAnswer(const QString& text);
 
-/// The library of the dictation program, which another house makes. The machine setting "libPath" names it,
-/// else the module Fennick. Without a path it lies where all modules do.
+/// The library of the dictation program, which is another maker's. The machine setting "libPath" names it,
+/// else the module Fennick. A name without a path is looked for among the suite's modules.
 class TDictationModule {
 public:
     TDictationModule();
 
     static bool IsVoiceInstalled();
-    /// The library has all that is needed.
+    /// Whether the library has every function that is needed.
     bool LoadedCorrectly() const { return FLoadedCorrectly; }
     QString ErrorString() const { return m_library.errorString(); }
     /// Opens a new dictation for this study.

@@ -166,7 +166,7 @@ SANE_Status readPage(SANE_Handle scanner, QImage& page) {
         QByteArray bytes;
         status = readFrame(scanner, bytes);
         if (status != SANE_STATUS_GOOD) return status;
-        // Scanners that draw the paper in know its length at the end.
+        // Scanners that draw the paper in know its length only at the end.
         const int lines = frame.bytes_per_line > 0 ? int(bytes.size() / frame.bytes_per_line) : 0;
         if (lines == 0) return SANE_STATUS_IO_ERROR;
         if (page.isNull())

@@ -35,7 +35,7 @@ HueSaturationValue toHsv(const Channels& c) {
 }
 
 Channels fromHsv(const HueSaturationValue& color) {
-    // Each channel falls from the value by the saturation, as far as the hue is away from it.
+    // The further the hue is from a channel, and the higher the saturation, the darker the channel.
     const auto channel = [&](double offset) {
         const double place = std::fmod(offset + color.hue / 60.0, 6.0);
         const double away = std::clamp(std::min(place, 4 - place), 0.0, 1.0);

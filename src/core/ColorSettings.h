@@ -29,9 +29,9 @@ public:
 
     /// The background of a row of a list: two colours take turns.
     TColor GetAlternateColor(int row) const;
-    /// Darker by the dim factor of 0 to 80. Takes plain colours; a desktop colour comes back as it is.
+    /// The colour, darker by the dim factor of 0 to 80. A desktop colour comes back as it is.
     TColor GetDimmedColor(TColor color) const;
-    /// Each channel lower by 10, down to 0. A desktop colour comes back as it is.
+    /// The colour with each channel lower by 10, down to 0. A desktop colour comes back as it is.
     static TColor GetLightColor(TColor color);
 
 private:

@@ -84,7 +84,7 @@ public:
     /// what others have changed there. False, and a line in the log, when it cannot be written. A file that
     /// could not be read is kept under another name first.
     bool SaveData();
-    /// The file exists, but nothing of it could be read.
+    /// Whether the file exists, but nothing of it could be read.
     bool IsUnreadable() const { return FUnreadable; }
     QString FilePath() const { return FDataFilePath; }
 

@@ -18,7 +18,7 @@ std::filesystem::path nativePath(const QString& fileName) {
     return QFile::encodeName(fileName).toStdString();
 }
 
-// An ending is what stands behind the last dot of the name itself, not of a folder before it.
+// Replaces the ending of a file's name. A dot in a folder's name begins no ending.
 QString withExtension(const QString& fileName, const QString& extension) {
     const qsizetype dot = fileName.lastIndexOf('.');
     return (dot > fileName.lastIndexOf('/') ? fileName.left(dot) : fileName) + extension;

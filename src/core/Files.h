@@ -26,11 +26,11 @@ TFileAge ComputeFileAge(const QString& fileName);
 qint64 GetFileDateStamp(const QString& fileName);
 qint64 GetFileSizeByName(const QString& fileName);  ///< 0 for a missing file
 
-/// New content for a file, never half written: it goes to a temporary name and is renamed. The file has the
-/// permissions given before anything is written; without them an existing file keeps its own. Throws Error.
+/// Writes a file completely or not at all: a temporary file is written, then renamed. It gets the permissions
+/// before any content; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-/// For content that is not in memory: `write` writes it. Use WriteAll there, which notices a full disc.
+/// Writes a file whose content is not in memory. `write` writes it, by WriteAll, which notices a full disc.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 /// Throws Error when not all of it could be written.

@@ -90,7 +90,7 @@ bool sameEntry(const QFileInfo& source, const QString& target) {
 bool moveEntry(const QFileInfo& source, const QString& target) {
     if (pathExists(target)) return false;
     if (QDir().rename(source.absoluteFilePath(), target)) return true;
-    // Another file system: the source goes only when its copy has been read back.
+    // Between file systems the source is copied, and deleted only when the copy has been read back.
     if (copyEntry(source, target) && sameEntry(source, target)) return removePath(source);
     removePath(QFileInfo(target));
     return false;

@@ -21,7 +21,7 @@ QString FindEntryIgnoringCase(const QString& folder, const QStringList& names);
 
 /// Appends the full paths of the folder's files and folders.
 void FindFilesToList(const QString& folder, const QString& mask, QStringList& list);
-/// Appends its subfolders only.
+/// Appends the full paths of the folder's subfolders.
 void FindFoldersToList(const QString& folder, const QString& mask, QStringList& list);
 /// Appends the files of the folder and of all its subfolders. Links to folders are not followed. A folder
 /// that does not exist is logged and adds nothing.

@@ -5,7 +5,7 @@
 
 bool TFormSizePos::IsOnDesktop(const QList<QRect>& workAreas) const {
     constexpr qint64 seenWidth = 200, seenHeight = 100, titleBar = 20;
-    // In 64 bits: a window that was never placed stands at the smallest number.
+    // In 64 bits, since a window that was never placed has the smallest number as its position.
     const qint64 right = qint64(Left) + Width, bottom = qint64(Top) + Height;
     return std::any_of(workAreas.begin(), workAreas.end(), [&](const QRect& area) {
         const qint64 width =

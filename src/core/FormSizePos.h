@@ -49,7 +49,7 @@ public:
     TReportWriterSizePos ReportWriterForm;
     TFormSizePos StudyBrowserForm, ToolButtonsForm, ViewerForm;
 
-    /// All of the above, in that order.
+    /// All records of this class, in the order of their declaration.
     std::array<TFormSizePos*, 11> Forms();
     /// Centres every window that is on none of the screens, except the report writer. The program start calls
     /// it when the settings are read.

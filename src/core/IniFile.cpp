@@ -162,7 +162,8 @@ void IniFile::WriteString(const QString& section, const QString& key, const QStr
     } else {
         const Line line{key.trimmed() + "=" + newValue, key.trimmed(), newValue};
         Section& target = SectionForWriting(section);
-        // Behind the last entry, before blank lines and comments that belong to what follows.
+        // The new line follows the section's last entry. Blank lines and comments at the end belong to the
+        // next section.
         auto end = target.lines.end();
         while (end != target.lines.begin() && std::prev(end)->key.isEmpty()) --end;
         target.index.insert(line.key.toCaseFolded(), end - target.lines.begin());

@@ -75,7 +75,7 @@ void setAttribute(QByteArray& tag, const QByteArray& name, const QString& value)
     tag = text.toUtf8();
 }
 
-// What stands behind "= " in a line of the older file.
+// The value behind "=" in a line of the older file.
 QString valueOfLine(const QString& line) {
     const qsizetype equals = line.indexOf('=');
     return equals < 0 ? QString() : line.mid(equals + 1).trimmed();
@@ -102,7 +102,7 @@ void TServerSettings::ReadServerConfig() {
         loadWhatTheServerUses(document, FConfigFilePath);
         TiXmlElement* const root = document.RootElement();
         const TiXmlElement& general = childOf(&childOf(root, "server"), "general");
-        // What the server itself takes for attributes that are left out.
+        // The server uses the same defaults for missing attributes.
         AETitle = textOf(general, "aetitle", "SERVER");
         ServerPort = textOf(general, "port", "104");
         const QString imageBox = textOf(general, "imagebox"), database = textOf(general, "database");

@@ -14,11 +14,11 @@ CodingKeys keysOrNone() {
     try {
         return CodingKeys::Installed();
     } catch (const Error&) {
-        return {};  // writing a password reports that they are missing
+        return {};  // writing a password then reports that the numbers are missing
     }
 }
 
-// "PatTableColumn1Width": names around a number.
+// Makes a key with a number in it, such as "PatTableColumn1Width".
 QString numbered(const QString& before, int number, const QString& behind = QString()) {
     return before + QString::number(number) + behind;
 }

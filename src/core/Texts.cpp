@@ -47,7 +47,7 @@ QString PlainLetters(const QString& text) {
     QString letters;
     letters.reserve(text.size());
     for (const QChar character : text.toUpper().normalized(QString::NormalizationForm_D)) {
-        // Accents go; the vowels of Thai, which have lower classes, stay.
+        // Removes accents, but not the vowels of Thai, which have lower classes.
         if (character.combiningClass() >= QChar::Combining_BelowLeftAttached) continue;
         const auto known = character.unicode() < 0x80 ? plain.cend() : plain.constFind(character);
         if (known == plain.cend())
@@ -191,7 +191,7 @@ bool matchesComponent(QStringView pattern, QStringView text) {
     return std::all_of(pattern.begin() + p, pattern.end(), [](QChar c) { return c == '*' || c == '?'; });
 }
 
-// What stands before and behind the first "^".
+// The parts before and behind the first "^".
 std::pair<QString, QString> nameComponents(const QString& name, const QString& secondIfNone) {
     const qsizetype caret = name.indexOf('^');
     if (caret < 0) return {name, secondIfNone};

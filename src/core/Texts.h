@@ -12,13 +12,13 @@ class QJsonDocument;
 
 /// Puts a quotation mark at each end that has none; an empty text becomes two of them.
 QString QuoteIfNeeded(const QString& text);
-/// In quotation marks, with those inside doubled.
+/// The text in quotation marks, with those inside doubled.
 QString DoubleQuotedStr(const QString& text);
-/// A backslash before every quotation mark and backslash.
+/// Puts a backslash before every quotation mark and backslash.
 QString EscapeQuotesAndBackslashes(const QString& text);
-/// A text from outside as the name of one file: never a path, never empty, no control characters.
+/// Makes the name of one file from an outside text: never a path, never empty, no control characters.
 QString ReplaceInvalidFileNameChars(const QString& text);
-/// In capitals and without accents, as indexes have it: Ç beside C, Ø beside O.
+/// The text in capitals and without accents, so that an index has Ç beside C and Ø beside O.
 QString PlainLetters(const QString& text);
 void RemoveLineBreaks(QString& text);
 
@@ -50,11 +50,12 @@ double MedianOf(std::vector<double> values);
 /// Decodes a file's text: as its byte-order mark says, else as UTF-8 when the bytes are valid, else as
 /// Windows-1252.
 QString DecodeFileText(const QByteArray& bytes);
-/// Windows-1252, in which older files and systems write; characters that it lacks become "?".
+/// Read and write Windows-1252, the encoding of older files and systems. Characters that it lacks become "?".
 QString DecodeAnsi(const QByteArray& bytes);
 QByteArray EncodeAnsi(const QString& text);
 
-/// Indented, with everything above 7 bits as \\u: any reader of any encoding understands it.
+/// The document, indented, with every character above 7 bits as \\u, so that readers of any encoding
+/// understand it.
 QByteArray AsciiJson(const QJsonDocument& document);
 
 /// Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.

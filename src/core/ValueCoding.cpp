@@ -59,7 +59,7 @@ QString textOfBytes(const QByteArray& bytes) {
 
 QByteArray bytesOfText(const QString& text) {
     const QByteArray bytes = fitsLatin1(text) ? text.toLatin1() : text.toUtf8();
-    // A few texts would come back as others: a mark in front tells that these are UTF-8.
+    // A few texts would be read back as others. A byte-order mark in front says that these are UTF-8.
     return textOfBytes(bytes) == text ? bytes : (QChar(0xFEFF) + text).toUtf8();
 }
 

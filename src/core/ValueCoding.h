@@ -18,14 +18,15 @@ struct CodingKeys {
     static CodingKeys Installed();
 };
 
-/// One character, code 0 to 255, for each character of the text; for each byte of its UTF-8 form when one of
-/// them has a higher code. These and the operations below throw Error without the installation's numbers.
+/// Scrambles a text into characters with codes of 0 to 255: one for each character, or for each byte of the
+/// UTF-8 form when the text has higher codes. All operations here throw Error without the installation's
+/// numbers.
 QString EncryptString(const QString& text, quint16 startKey);
 QString DecryptString(const QString& text, quint16 startKey);
 /// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
 void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
 void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
-/// What EncryptFile makes of a file with this content.
+/// The bytes that EncryptFile would write for a file with this content.
 QByteArray EncryptContent(QByteArray content, quint16 startKey);
 /// The content of a scrambled file, without writing it anywhere. Throws Error.
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey);

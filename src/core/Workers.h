@@ -7,7 +7,7 @@
 /// to Qt, which paints with it: whatever is busy or waits there keeps every window waiting.
 QThreadPool& Workers();
 
-/// For the parts of one piece of work, which waits for them all. A part waits for nobody.
+/// The threads for the parts of a larger piece of work, which waits for all of them. A part waits for nobody.
 QThreadPool& PartWorkers();
 
 /// Waits until all work is done. AskFromBackground gets no more answers meanwhile. UI thread, at the end.

@@ -43,7 +43,7 @@ void hideStoring(TViewerForm& viewer) {
         commands.Find(command)->setVisible(false);
 }
 
-// Folder page and patients share the panel at the left.
+// Moves the folder page into the patients' panel at the left, and folds it.
 void foldFolders(TStudyBrowserForm& browser) {
     const BrowserParts& parts = browser.Parts();
     parts.mask->parentWidget()->hide();

@@ -3,8 +3,8 @@
 class QString;
 class TStudyBrowserForm;
 
-/// Leaves of the study browser what a disc needs: its studies with their pictures, and the folder page folded
-/// at the left.
+/// Reduces the study browser to what a disc needs: its studies with their pictures, and the folder page
+/// folded at the left.
 void ArrangeForDisc(TStudyBrowserForm& browser);
 
 /// Reads a DICOMDIR, and shows the pictures of its first study.

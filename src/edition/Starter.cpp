@@ -96,7 +96,7 @@ public:
         Paint();
     }
 
-    /// False when the user has clicked on it.
+    /// Handles the window's events. False when the user has clicked on it.
     bool Answer() {
         bool isWanted = true;
         while (m_x.XPending(m_display) > 0) {

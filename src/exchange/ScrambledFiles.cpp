@@ -14,7 +14,7 @@
 namespace {
 constexpr int passwordLine = 26, lines = 65;  // the other lines are noise
 
-// Up to 29 different signs.
+// A line of up to 29 random characters.
 QString noise() {
     QString signs = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz+/";
     std::shuffle(signs.begin(), signs.end(), *QRandomGenerator::system());

@@ -8,7 +8,7 @@ class ScrambledFiles {
 public:
     /// The key files among these names, in capital or small letters.
     static QStringList KeysIn(const QStringList& files);
-    /// The password that a key file holds. Throws Error for one that is none.
+    /// The password that a key file holds. Throws Error when the file is no key file.
     static QString PasswordOf(const QString& keyFile);
     /// Unscrambles the ".enc" files that lie beside the key into `folder`, and returns the list with these
     /// copies in their place. Other files stay in the list. For a worker. Throws Error.

@@ -104,8 +104,8 @@ bool CopyForReaders(QFile& file, const QString& copy) {
         QFile::remove(copy);
         return false;
     };
-    // The second try is QFile, which waits for the disc after each file. It also copies to shares and sticks
-    // where nobody may set rights.
+    // QFile is slower, since it waits for the disc after each file. But it also copies to shares and sticks
+    // where permissions cannot be set.
     if (!isCopied() && !file.copy(copy)) return false;
     const QFile::Permissions readers =
         QFile::permissions(QFileInfo(copy).path()) & (QFile::ReadGroup | QFile::ReadOther);

@@ -37,8 +37,8 @@ bool isLink(zip_t* archive, zip_uint64_t index) {
            system == ZIP_OPSYS_UNIX && ((attributes >> 16) & unixKind) == unixLink;
 }
 
-// Where an entry goes: each part of its name passes the check of outside names. Empty when refused. Some
-// programs write "./IM/1" and "IM//1".
+// The path for an entry below `target`; empty when a part of the entry's name is refused. Some programs write
+// "./IM/1" and "IM//1".
 QString placeOf(const QString& name, const QString& target) {
     QStringList parts = QString(name).replace('\\', '/').split('/', Qt::SkipEmptyParts);
     parts.removeAll(".");

@@ -9,15 +9,15 @@ class ZipArchive {
 public:
     /// Both are called in the thread that unpacks.
     struct Questions {
-        /// Asks for a password. An empty answer cancels; once an encrypted entry has been opened, it only
-        /// leaves out the present one. `again`: the password before was wrong.
+        /// Asks for a password. An empty answer cancels, or only leaves out the present entry when another
+        /// encrypted one has been opened. `again`: the last password was wrong.
         std::function<QString(bool again)> password;
         /// Percent done; false cancels.
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
-    /// The ending that marks the file of a damaged entry, which holds what could be read of it. A file with
-    /// only this name says that of other entries there is nothing.
+    /// The ending of a damaged entry's file, which holds the readable part. A file with only this name says
+    /// that other entries have left no file at all.
     static constexpr char Remains[] = ".left-out";
 
     /// Unpacks an archive into an existing folder. Failed: `problem` names the archive and the reason.
@@ -29,7 +29,8 @@ public:
     static QString InWords(Outcome outcome, const QString& problem);
 
     /// Makes an archive of these files, without their folders. A password protects them as every ZIP program
-    /// understands it. False when `goOn` (percent done) said so; throws Error. For a worker.
+    /// understands it. `goOn` gets the percent done. False when it returned false; throws Error. For a
+    /// worker.
     static bool Pack(const QString& archive, const QStringList& files, const QString& password,
                      const std::function<bool(int percent)>& goOn);
 };

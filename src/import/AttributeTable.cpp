@@ -87,14 +87,14 @@ public:
         PasteWhatFits(edit);
         // For Qt, a letter that the validator has made a capital is no change by the user.
         connect(edit, &QLineEdit::textEdited, edit, [edit] { edit->setModified(true); });
-        // The view selects the whole text, as a date needs it. For a correction the cursor goes to the end.
+        // The view selects the whole text, which suits a date. Other texts are corrected from the end.
         if (kind != AttributeRule::Date)
             QMetaObject::invokeMethod(
                 edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 
-    // A click into a field changes nothing. A typed date is shown as it was understood.
+    // Takes over the text only when the user has typed. A typed date is shown as it was understood.
     void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override {
         const auto* edit = static_cast<QLineEdit*>(editor);
         if (!edit->isModified()) return;

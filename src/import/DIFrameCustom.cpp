@@ -38,7 +38,7 @@ QString textOf(const QWidget* field) {
 void setText(QWidget* field, const QString& text) {
     if (textOf(field) == text) return;
     if (auto* edit = qobject_cast<QLineEdit*>(field)) return edit->setText(text);
-    if (qobject_cast<QAbstractButton*>(field)) {  // of two choices one is on
+    if (qobject_cast<QAbstractButton*>(field)) {  // one of two choices, of which exactly one is on
         for (auto* choice : field->parentWidget()->findChildren<QRadioButton*>())
             if ((choice == field) != text.isEmpty()) choice->setChecked(true);
         return;
@@ -48,7 +48,7 @@ void setText(QWidget* field, const QString& text) {
     list->setCurrentIndex(std::max(0, list->findText(text)));
 }
 
-// A name in DICOM's form, also when it comes from a row, which has it as people read it.
+// The name in DICOM's form. Rows have names as people read them.
 QString personName(const QString& name) {
     return name.contains('^') ? name : DisplayNameToPN(name);
 }

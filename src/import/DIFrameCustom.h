@@ -28,7 +28,7 @@ public:
     /// Stores the choices that the next start shows again.
     void PrepareDestruction();
     virtual void ClearInputMaskContent();
-    /// False: the study exists, and its own data cannot change here.
+    /// Call with false when the study exists already: its own data cannot be changed here.
     void SwitchStudyLevelTags(bool enable);
     /// "Doe^John". Until somebody types, this is the name as it was set, with parts that no field shows.
     QString PatientName() const;
@@ -49,7 +49,7 @@ public:
     void ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings);
     /// Shows all that a stored file says about its patient and study.
     virtual void ShowFile(const TdcmHdrObj& file);
-    /// Call after filling the fields: texts that nobody typed are removed by an order for another patient.
+    /// Call after filling the fields. An order for another patient then removes this patient's texts.
     void TextsAreGiven();
 
     /// Adds the elements that every object of the import gets.

@@ -22,7 +22,7 @@ int mean(QRgb pixel) {
     return (qRed(pixel) + qGreen(pixel) + qBlue(pixel)) / 3;
 }
 
-// Grey values run against the brightness, as MONOCHROME1 has it.
+// Writes one pixel. High grey values are dark, as in MONOCHROME1.
 void putPixel(TSCType type, QRgb pixel, char* target) {
     switch (type) {
         case SC_8bit:

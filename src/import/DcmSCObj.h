@@ -31,12 +31,12 @@ private:
     void SetPixels(const QByteArray& pixels, TSCType type, int rows, int columns);
 };
 
-/// What a new image is called within its study.
+/// The UIDs, numbers and marks of a new image in its study.
 struct NewImagePlace {
     QString seriesUid, sopUid;
     int seriesNumber = 1, imageNumber = 1;
     QString seriesDescription = {};
-    bool isCapture = false;  ///< of a picture that another object holds
+    bool isCapture = false;  ///< the picture was taken from another object
     bool isLossy = false;    ///< that object's pixels have been compressed with losses
 };
 

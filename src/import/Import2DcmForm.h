@@ -147,13 +147,13 @@ private:
     int m_import = 0;         ///< counts the times the window was closed
     QString m_calledFor;      ///< the patient whom a call has filled in
     QStringList m_offers;     ///< of another program, until the user is asked
-    QElapsedTimer m_offered;  ///< since the last of them
+    QElapsedTimer m_offered;  ///< since the last offer
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once
 
     QString ImportStudyUID;   ///< of the next import; empty: a new one
     PatientKey m_whose;       ///< the patient of that study when it was set
-    QString m_takenNumber;    ///< the accession number that came with it
+    QString m_takenNumber;    ///< the accession number that came with that study
     bool m_isStored = false;  ///< that study exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< of the last series; the next one gets the next number

@@ -106,7 +106,8 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
         ImportStudyUID = GenerateUID(2);
         m_whose = FDIFrame->Patient();
     }
-    // Stored images have the complete name. Fields can lack parts of it, and have a sex for everybody.
+    // Name and sex come from a stored image. The fields can lack parts of the name, and cannot leave the sex
+    // open.
     if (const TdcmHdrObj stored = storedImage(isOneStudy ? ImportStudyUID : QString()); stored.IsValid())
         for (auto& [tag, text] : common.elements)
             if (tag == Tag::PatientsSex ||

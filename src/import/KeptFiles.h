@@ -15,8 +15,8 @@ struct LeftFiles {
     bool IsOfSameImport(const LeftFiles& other) const { return whose == other.whose && day == other.day; }
 };
 
-/// Keeps pictures that exist nowhere else, as scans and photographs of a watched folder, until their objects
-/// are stored. They lie in a folder of the window's own below `place`, under a lock that ends with the
+/// Keeps pictures that exist nowhere else, such as scans and photographs of a watched folder, until their
+/// objects are stored. Each window has a folder of its own below `place`, with a lock that ends with the
 /// program, even when it is killed. A later window finds what was left there.
 class KeptFiles {
 public:
@@ -36,7 +36,8 @@ public:
     QStringList TakeLeft(const LeftFiles& of);
 
     bool Holds(const QString& file) const { return file.startsWith(m_place); }
-    /// Puts a file that cannot be imported into "Failed Import". Result: where it lies now.
+    /// Moves a file that cannot be imported into "Failed Import". Returns its path, also when it could not be
+    /// moved.
     QString PutAside(const QString& file) const;
 
 private:

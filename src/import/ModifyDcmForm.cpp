@@ -80,7 +80,7 @@ void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     }
 }
 
-// These say whose the images are. All objects get them as they are shown, changed or not.
+// The attributes that say whose the images are. All objects get them as they are shown, changed or not.
 constexpr TTagArray identity[] = {Tag::PatientName, Tag::PatientID, Tag::PatientsBirthDate, Tag::PatientsSex};
 
 template <class Tags>
@@ -88,8 +88,8 @@ bool contains(const Tags& tags, TTagArray tag) {
     return std::find(std::begin(tags), std::end(tags), tag) != std::end(tags);
 }
 
-// These depend on the patient. An order for another patient replaces or empties them, and images that become
-// another patient's get them as they are shown.
+// The attributes that depend on the patient. An order for another patient replaces or empties them, and
+// images that become another patient's get them as they are shown.
 constexpr TTagArray ofPatient[] = {Tag::PatientName,     Tag::PatientID,
                                    Tag::OtherPatientIDs, Tag::PatientsBirthDate,
                                    Tag::PatientsSex,     Tag::PatientsSize,

@@ -42,7 +42,7 @@ bool hasAllDetails(const jpeg_decompress_struct& jpeg) {
     return true;
 }
 
-// Nothing here has a destructor that a jump would pass over.
+// On a failure libjpeg jumps back to setjmp, so nothing in here may need a destructor.
 bool hasAllRows(jpeg_decompress_struct& jpeg, JpegState& state, const uchar* bytes, size_t size,
                 std::vector<JSAMPLE>& line) {
     if (setjmp(state.failure)) return false;

@@ -13,7 +13,7 @@ class ScanFolder : public QObject {
 public:
     explicit ScanFolder(QObject* parent = nullptr);
 
-    /// An empty folder: none is watched.
+    /// Watches no folder when `folder` is empty.
     void Start(const QString& folder);
     void Stop() { m_timer.stop(); }
     const QString& Folder() const { return m_folder; }  ///< with "/" at the end; empty: none is watched

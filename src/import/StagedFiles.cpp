@@ -44,7 +44,7 @@ QImage thumbnailOf(const QImage& picture) {
     return rough.scaled(size, size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
-// An X-ray film scanned with 16 bits keeps them.
+// Saves a picture with 16 bits, such as a scanned X-ray film, in its full depth.
 bool saveDeepGrey(const QImage& picture, const QString& target) {
     PixelFrame frame;
     frame.columns = picture.width();

@@ -154,7 +154,7 @@ void turnSpacing(TdcmHdrObj& object) {
     }
 }
 
-// The stored value of black for each sample; empty where not one value is black in all pixels.
+// The stored value of black for each sample; empty when black has no fixed value, as in a colour table.
 QList<int> blackOf(const TdcmHdrObj& object) {
     const QByteArray interpretation = interpretationOf(object);
     if (interpretation == "RGB") return {0, 0, 0};

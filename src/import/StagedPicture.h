@@ -28,7 +28,8 @@ bool KeepFirstVersion(const QString& file);
 bool KeepVersion(const QString& file);
 int HighestVersion(const QString& file);  ///< 0 without one
 bool StepBack(const QString& file);
-/// The steps stay: StepBack then returns to the picture before the last change.
+/// Returns to the first version. The steps stay, so StepBack then leads to the picture before the last
+/// change.
 bool SetBackToOrigin(const QString& file);
 void DeleteStagedFile(const QString& file);  ///< with all its versions
 

@@ -8,17 +8,17 @@ class DurableFiles {
 public:
     /// Waits until the content of a file or the entries of a folder are on the disc.
     static bool flush(const QString& path);
-    /// Waits until all that programs have written to the disc of this folder is there: quicker than a flush
-    /// of each of many files.
+    /// Waits until everything written to this folder's disc is on it. For many files this is quicker than a
+    /// flush of each.
     static bool flushDisc(const QString& folder);
-    /// Tells the disc to begin with a part of an open file that has just been written, and waits for nothing.
+    /// Begins to bring a written part of an open file onto the disc, without waiting for it.
     static void beginWriteOut(int handle, qint64 offset, qint64 size);
-    /// Waits until a file's content is on its way out of the memory. What is renamed after that never has its
-    /// new name without its content; to survive a power cut it still wants a flush.
+    /// Waits until the disc has taken a file's content. When the file is renamed after that, its new name
+    /// never lacks the content. Only a flush makes sure that it survives a power cut.
     static bool writeOut(const QString& path);
     /// Moves a file to its final name, in place of a former one.
     static bool rename(const QString& from, const QString& to);
-    /// Creates one folder below an existing one and flushes this one. True when the folder exists afterwards.
+    /// Creates a folder below an existing one, which is then flushed. True when the folder exists afterwards.
     static bool makeFolder(const QString& path);
     /// Makes a file of at least this size, or enlarges it, and reserves the space on the disc, so that other
     /// files cannot take it. False when there is no room; the file is then as it was.

@@ -168,7 +168,7 @@ QString Folders::logs() {
 QString Folders::siteDiscFiles() {
     return administration() + "Pellam/";
 }
-// An administrator can have put it elsewhere.
+// An administrator can have moved the server's configuration.
 QString Folders::server() {
     const QString path = MachineSettings::value(MachineSettings::productKey, "ConfigurationPath");
     return folder(QDir::fromNativeSeparators(path)) + "Server/";
@@ -179,8 +179,8 @@ QString Folders::lastServerConfiguration() {
 QString Folders::database() {
     return data() + "Tessaro_Database/";
 }
-// In the disc edition it is beside the data folder, which each start makes anew, so that a second start finds
-// the first.
+// In the disc edition this folder is beside the data folder, which each start makes anew. So a second start
+// finds the first.
 QString Folders::run() {
     return (guest() ? guest()->place() : data()) + "Run/";
 }

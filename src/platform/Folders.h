@@ -18,7 +18,7 @@ public:
     static void useDiscEdition();
     static bool isDiscEdition();
 
-    /// Beside the running program; read only.
+    /// Folders beside the running program; read only.
     static QString program();
     static QString library();
     static QString languages();
@@ -26,7 +26,7 @@ public:
     static QString defaults();
     static QString discFiles();
 
-    /// Shared by all programs and users of the installation.
+    /// Folders that all programs and users of the installation share.
     static QString data();
     static QString config();
     static QString hangings();
@@ -38,13 +38,13 @@ public:
     static QString database();
     static QString run();
 
-    /// What only an administrator may set, as programs that are run: /etc/Tessaro/ machine-wide, otherwise
+    /// What only an administrator may set, such as programs to run: /etc/Tessaro/ machine-wide, otherwise
     /// data().
     static QString administration();
-    /// What each user sets for himself, his secrets among it: userConfig() machine-wide, otherwise data().
+    /// What each user sets for himself, including secrets: userConfig() machine-wide, otherwise data().
     static QString personal();
 
-    /// The user's own.
+    /// The user's own folders.
     static QString userConfig();
     static QString userCache();
     static QString documents();

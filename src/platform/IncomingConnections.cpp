@@ -15,7 +15,7 @@ namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
 constexpr size_t maxWaiting = 256;
-// So few at once that a connection with a complete request is handed over before newer ones push it out.
+// Connections accepted in one go: so few that newer ones cannot push out one with a complete request.
 constexpr size_t maxAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
@@ -81,7 +81,8 @@ bool IncomingConnections::acceptFrom(int listening) {
     const int socket = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC);
     if (socket < 0) {
         if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return false;
-        // The connection stays in the queue and poll reports it at once again.
+        // Descriptors or memory are used up. The connection stays in the queue, and poll reports it again at
+        // once.
         if (m_waiting.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         closeOldest();
         return false;

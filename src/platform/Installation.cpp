@@ -101,7 +101,7 @@ bool copyDefaults() {
         const QString name = source.mid(from.size());
         const QString target =
             name.startsWith("Server/") ? Folders::server() + name.mid(7) : Folders::data() + name;
-        // The numbers that scramble stored passwords.
+        // This file has the numbers that scramble stored passwords.
         const bool isSecret = name == "installation.ini";
         if (!Rights::makeFolder(QFileInfo(target).path()) ||
             !copyOnce(source, target, isSecret ? std::optional(secret) : std::nullopt))
@@ -198,7 +198,7 @@ bool Installation::prepare(QString* error) {
          {Folders::config(), Folders::hangings(), Folders::logs(), Folders::server(), Folders::database()})
         if (!StorageFolders::isMissing(folder) && !Rights::makeFolder(folder))
             return refuse(QStringLiteral("The folder %1 cannot be made.").arg(folder));
-    // The service account has its home in the data folder.
+    // Leaves out folders in the data folder, which is the service account's home.
     for (const QString& folder : {Folders::userConfig(), Folders::userCache()})
         if (!folder.startsWith(data)) Rights::makePersonalFolder(folder);
     // The administrator's folder is made by the set-up, and by nobody else.

@@ -2,7 +2,7 @@
 
 #include <QString>
 
-/// What the machine says of itself.
+/// Facts about the machine, and the memory of this program.
 class Machine {
 public:
     /// The file of the running program. Needs no application object.

@@ -14,9 +14,9 @@ public:
     /// stored; every other absent value is empty.
     static QString value(const QString& key, const QString& name);
 
-    /// The file of an outside program: `inSettings`, the one in the viewer's settings. Machine-wide every
-    /// user can write these, so there Programs.ini names it, with lines as "OrthoView=/opt/...": the user's
-    /// own file, then the administrator's.
+    /// The path of an outside program. In an installation for one user it is `inSettings`, from the viewer's
+    /// settings. Machine-wide every user can write these, so Programs.ini names the program
+    /// ("OrthoView=/opt/..."): the user's own file, then the administrator's.
     static QString outsideProgram(const QString& name, const QString& inSettings);
 
     /// False when the file could not be written.

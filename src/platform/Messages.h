@@ -17,8 +17,8 @@ inline constexpr char dictation[] = "Tessaro-MurmelWM";     ///< Murmel
 
 // Message numbers. Texts travel as UTF-16 bytes, their length in units as first integer.
 inline constexpr quint32 copyData = 74;  ///< a record of the RIS interface
-/// A command line for the running viewer. The answer is callHasOpened when its studies stand on the screen
-/// now; any other one when the viewer itself will show what there is.
+/// A command line for the running viewer. The answer is callHasOpened when the viewer shows the studies now.
+/// After any other answer the viewer comes to the front by itself.
 inline constexpr quint32 commandLine = 1125;
 inline constexpr int callHasOpened = 1;
 inline constexpr quint32 imageReceived = 1126;    ///< calling AE title of a received image

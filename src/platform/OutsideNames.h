@@ -8,7 +8,7 @@
 /// a path. What passes here names an entry of the folder that it is put behind, and nothing else.
 class OutsideNames {
 public:
-    /// 5 to 64 digits and dots, with a dot that stands neither first nor last.
+    /// Whether the text is 5 to 64 digits and dots, with a dot that is neither first nor last.
     static bool isValidUID(std::string_view uid);
     static bool isValidUID(const QString& uid);
     static bool isValidUID(const char* uid) { return isValidUID(std::string_view(uid)); }
@@ -17,8 +17,8 @@ public:
     /// numbers behind it.
     static std::string uidRoot(std::string_view text);
 
-    /// One plain component: not empty, no separator, no control character, not made of dots alone, at most
-    /// 255 bytes long.
+    /// Whether the name is one plain component: not empty, no separator, no control character, not dots
+    /// alone, at most 255 bytes.
     static bool isPlainName(const QString& name);
     static bool isPlainName(std::string_view name);
     static bool isPlainName(const char* name) { return isPlainName(std::string_view(name)); }

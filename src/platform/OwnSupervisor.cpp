@@ -105,7 +105,7 @@ ServiceManager::Error OwnSupervisor::start(const QString& name) {
     QProcess process;
     process.setProgram(readObject(recordFile(name))["program"].toString());
     if (Folders::isMachineWide()) {
-        // Everybody who uses the installation can write the record.
+        // Every user can write the record, so the program that it names is not started.
         process.setProgram(Folders::program() + name);
         if (geteuid() != 0) return ServiceManager::AccessDenied;
         giveToServiceAccount(process);
@@ -139,7 +139,7 @@ std::unique_ptr<SupervisedHost> SupervisedHost::make(const QString& name) {
         close(file);
         return nullptr;
     }
-    QFile::remove(statusFile(name));  // of an earlier life
+    QFile::remove(statusFile(name));  // of an earlier run
     return std::unique_ptr<SupervisedHost>(new SupervisedHost(name, file));
 }
 

@@ -13,7 +13,7 @@ std::atomic<int> wakeUp = -1;
 
 constexpr int signalNumbers[] = {SIGINT, SIGHUP, SIGTERM};
 
-// Hardly anything is allowed in here: the number only wakes the event loop.
+// A signal handler may do hardly anything. This one writes a number, which wakes the event loop.
 void received(int) {
     const std::uint64_t one = 1;
     const auto written = write(wakeUp, &one, sizeof(one));

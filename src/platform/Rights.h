@@ -19,7 +19,7 @@ public:
     /// stay as they are.
     static void closeFile(const QString& file);
 
-    /// Opens a file that stands for a lock, and makes it when it is missing. -1 with errno when it cannot be.
+    /// Opens a lock's file, and makes it when it is missing. Returns -1, with errno set, when that fails.
     static int openLock(const QString& file);
 
     /// From now on this thread, and those that it starts, open files as the service account when root has

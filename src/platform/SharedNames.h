@@ -6,7 +6,7 @@
 /// process, even when that is killed. Any thread.
 class SharedNames {
 public:
-    /// `path` is a file for all of them; it is made and stays empty.
+    /// `path` is the file that holds the locks of all names. It is made when missing, and stays empty.
     explicit SharedNames(const QString& path);
     ~SharedNames();
     SharedNames(const SharedNames&) = delete;

@@ -17,7 +17,7 @@ QString nameOf(const QWidget* widget) {
     return QString::fromLatin1(widget->metaObject()->className()) + " " + widget->objectName();
 }
 
-// The room that the text needs and does not have.
+// By how many pixels the widget is too narrow for its text.
 int missingWidth(const QWidget* widget) {
     if (const auto* label = qobject_cast<const QLabel*>(widget))
         return label->wordWrap() || label->text().isEmpty() ? 0 : label->sizeHint().width() - label->width();

@@ -324,7 +324,7 @@ void TBurnCDForm::UpdateLanguage() {
     UpdateSizes();
 }
 
-// Neither captions nor numbers are cut.
+// Makes each column wide enough for its caption and its content.
 void TBurnCDForm::FitColumns() {
     constexpr int widths[] = {176, 98, 102, 74, 90, 150};
     static_assert(std::size(widths) == DiscStudyModel::ColumnCount);
@@ -400,8 +400,8 @@ void TBurnCDForm::DriveComboChange() {
     m_burner->ChooseDrive(DriveCombo->currentText());
 }
 
-// Reads a disc a second after it was put in, when the drive knows it. Switched off during a burn, since
-// questions would disturb the drive.
+// Reads a new disc a second after it was put in, when the drive has recognised it. Switched off during a
+// burn, since questions would disturb the drive.
 void TBurnCDForm::WatchDiscs(bool isOn) {
     if (isOn == (m_discListener != 0)) return;
     if (!isOn) return disc::DeviceChanges::unadvise(std::exchange(m_discListener, 0));

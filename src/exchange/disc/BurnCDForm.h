@@ -73,7 +73,8 @@ private:
     void TellOfRobot(const RobotClient::Answer& answer);
     /// Builds the project and calls `then` when it is complete.
     void CreateProject(Target target, const QString& root, const Then& then);
-    /// `isLeaving`: it goes onto a disc at once, and the user may agree to leave out unreadable images.
+    /// `isLeaving`: the project goes onto a disc at once, and the user may agree to leave out unreadable
+    /// images.
     void ProjectEnded(const DiscOutcome& outcome, bool isLeaving, const Then& then);
     bool ConfirmPatientData();
     bool ConfirmExtension(const QString& root, bool* isExtended);
@@ -83,7 +84,7 @@ private:
 
     void LockControls();
     void UnlockControls();
-    void ShowProgress(const QString& text, int percent);  ///< an empty text: nothing is being done
+    void ShowProgress(const QString& text, int percent);  ///< the text is empty when no work runs
     void ShowPercent(int percent);
     void Tell(const QString& text, const QString& details = {});
     void AskToClose();
@@ -93,7 +94,7 @@ private:
     DiscStudyModel* m_studies;
     DiscBurner* m_burner;
     std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
-    QList<qsizetype> m_chosenImages;      ///< their number in each study when it was chosen
+    QList<qsizetype> m_chosenImages;      ///< number of images in each study when it was chosen
     QList<std::shared_ptr<void>> m_uses;  ///< keep others from changing the project's studies
     DiscMedium m_medium;
     int m_discListener = 0;

@@ -51,7 +51,7 @@ void TCDSize::paintEvent(QPaintEvent*) {
         painter.drawText(rect(), Qt::AlignCenter, TNyLocalize::Localize("DiscNone", "NO CD/DVD"));
         return;
     }
-    // The gauge is painted lying. An upright one is turned, so that it begins at the bottom.
+    // The code below paints a horizontal gauge. An upright one is turned, so that it begins at the bottom.
     const bool isUpright = height() > width();
     const int length = isUpright ? height() : width();
     if (isUpright) {

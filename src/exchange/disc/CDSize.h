@@ -10,9 +10,9 @@ public:
     explicit TCDSize(QWidget* parent = nullptr);
 
     enum class Medium { Unknown, None, Present };
-    /// Sizes in MB. They count only with Present.
+    /// Sizes in MB, which count only when `medium` is Present.
     void SetMedium(Medium medium, int MaxCDSize = 0, int MemOccupied = 0);
-    /// What the project needs, in MB.
+    /// Sets the size of the project, in MB.
     void SetMemShaded(int MemShaded);
     /// A disc exactly as large as the data is too small.
     bool Fits() const { return FMemShaded + FMemOccupied < FMaxCDSize; }

@@ -19,7 +19,7 @@ QString discSource(const QString& name) {
 
 class List {
 public:
-    /// The first source that exists.
+    /// Adds the first source that exists.
     void Add(const QStringList& sources, const QString& target) {
         for (const QString& source : sources) {
             if (source.isEmpty() || !QFileInfo::exists(source)) continue;

@@ -51,7 +51,7 @@ QString documentEnding(const QString& sopClassUid) {
     return kindOfObject(sopClassUid) == ObjectKind::Report ? ".HTM" : QString();
 }
 
-/// Lets everybody read the files. Stored ones are their owner's alone, but a disc is for whoever gets it.
+/// Lets everybody who gets the disc read its files. Stored objects can be read by their owner alone.
 void openToAll(const QString& folder) {
     QDirIterator entries(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
     while (entries.hasNext()) {
@@ -68,7 +68,7 @@ bool copyFile(const QString& source, const QString& target) {
     return CopyForReaders(file, target);
 }
 
-/// The highest number of a study in a project; gaps stay.
+/// The highest number of a study in a project. Gaps between the numbers are not filled.
 int lastStudyOf(const QString& root) {
     int last = 0;
     for (const QString& folder : QDir(root + "DICOM").entryList({"S?????"}, QDir::Dirs))
@@ -88,7 +88,7 @@ QStringList statesOf(const TStudyInfo& study) {
     return files;
 }
 
-/// A sheet with lines: stands for a report among the pictures.
+/// A picture of a sheet with lines, which stands for a report.
 QImage reportIcon() {
     QImage icon(200, 200, QImage::Format_RGB32);
     icon.fill(Qt::white);
@@ -189,8 +189,8 @@ DiscOutcome DiscProject::Create() {
     return m_outcome;
 }
 
-// Whether the extended project has this study already, which is then left out. Added again, the DICOMDIR
-// would name its objects twice, or a changed study would stand beside its older form.
+// Whether the extended project has this study already. Such a study is left out, since the DICOMDIR would
+// name its objects twice, or list a changed study beside its older form.
 bool DiscProject::IsThere(const TStudyInfo& study) {
     const auto former = std::find_if(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
         return other.StudyInstanceUID == study.StudyInstanceUID;

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Where the files of a study lie; of a study ticked in part those of its ticked series.
+/// The folders with the files of a study, or only of its ticked series when it is ticked in part.
 QStringList foldersOf(const TStudyInfo& study) {
     const ImageBox& box = Archive::Instance().Box();
     if (study.Checked != TriStateCheck::Mix) return {box.studyFolder(study.StudyInstanceUID)};

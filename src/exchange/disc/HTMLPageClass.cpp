@@ -15,7 +15,7 @@ namespace {
 
 const QString indexFile = "INDEX.HTM", objectsFile = "IHE_PDI/OBJECTS.HTM";
 const QString banner = "BANNER.JPG";
-// These two lines stand around the entries of an index. They are found again in any language.
+// The lines before and after the entries of an index. A later run finds them in any language.
 const QString entriesBegin = "<tr><td><b>%1</b></td></tr></tbody></table>",
               entriesEnd = entriesBegin + "<br />";
 const QStringList tableHead = {R"(<table style="text-align: left; width: 100%; max-width: 987px;")",

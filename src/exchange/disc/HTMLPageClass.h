@@ -18,7 +18,7 @@ public:
         QSize banner{1024, 141};
         QString institution{};  ///< text or HTML, as the user typed it
         bool hasViewer = false;
-        bool isForWindows = false;  ///< the house has added a viewer for Windows
+        bool isForWindows = false;  ///< the site has added a viewer for Windows
         bool hasManual = false;
         bool hasReadme = false;
     };
@@ -54,15 +54,15 @@ private:
     QStringList IndexEnd() const;
 
     Disc m_disc;
-    QStringList m_index;                 ///< the entries between head and end
-    QStringList m_objects;               ///< without its last two lines
+    QStringList m_index;                 ///< lines of INDEX.HTM between head and end
+    QStringList m_objects;               ///< lines of OBJECTS.HTM, without the last two
     QMap<QString, QStringList> m_pages;  ///< of studies and series, by their place below the root
     std::array<int, 4> m_counts{};
 
     QString m_patientName, m_birthDate;  ///< escaped
     QString m_study, m_studyText, m_studyDate;
     QStringList m_modalities;
-    qsizetype m_studyLine = -1;  ///< of the index; written at the study's end, with its modalities
+    qsizetype m_studyLine = -1;  ///< the study's line in m_index; FinishStudy writes it
     QString m_series;
     int m_object = 0;  ///< number on the series' page
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// The export, with the robot's log switched on; null when the module or the export is missing.
+/// Finds an export of the robot's module, and sets the module's log folder. Null when either is missing.
 template <class Function>
 Function* find(Function*, const char* name) {
     Module module("Perrin.dll");

@@ -14,7 +14,7 @@ class TAddrManagerForm : public TNyCustomForm {
 public:
     explicit TAddrManagerForm(QWidget* AOwner = nullptr);
 
-    QString FAddress;  ///< the chosen one, as FormatAddress writes it
+    QString FAddress;  ///< the chosen address, as FormatAddress writes it
     /// All entries as FormatAddress writes them, in the order of the list.
     QStringList GetEMailAddresses() const;
 

@@ -4,7 +4,7 @@
 
 #include "exchange/mail/MailAddresses.h"
 
-/// The address book of the installation, "email_addresses.json". An entry may hold several addresses, as
+/// The address book of the installation, "email_addresses.json". An entry may hold several addresses, such as
 /// those of a tumour board.
 class AddressBook {
 public:

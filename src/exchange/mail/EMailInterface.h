@@ -75,7 +75,7 @@ private:
     void SetBusy(bool busy);
 
     IReceivedFiles* m_host = nullptr;
-    MailboxWork* m_work = nullptr;  ///< a new one for each showing
+    MailboxWork* m_work = nullptr;  ///< made anew each time the window is shown
     MailList* m_mails;
 
     TToolBar* m_bar;
@@ -89,7 +89,7 @@ private:
     QStringList Messages;
 
     QList<MailboxEntry> m_retrieving;  ///< being fetched, or fetched last
-    QString m_folder;                  ///< for their files
+    QString m_folder;                  ///< for the files of m_retrieving
     QList<ReceivedMail> m_received;
     bool m_isBusy = false;
     bool m_wasChecked = false;

@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    // "ä" for "&auml;". A name that nobody knows stays as it is.
+    // "ä" for "&auml;". An unknown name stays as it is.
     QString Character(const QString& name) {
         QString& character = m_characters[name];
         if (character.isEmpty()) character = QTextDocumentFragment::fromHtml(name).toPlainText();
@@ -128,7 +128,7 @@ private:
         }
     }
 
-    // Writes the ends of lines since the last text, and what this one begins with.
+    // Writes what comes before the next text: line ends, "> " for a quotation, list marks and empty cells.
     void Begin() {
         QString start(std::min(m_lines, 2), QChar::LineSeparator);
         if (m_isParagraph && m_lines > 0) start[0] = '\n';

@@ -11,7 +11,7 @@ struct LetterPart {
 };
 using Letter = QList<LetterPart>;
 
-/// Returns what can be read on an HTML page from outside: its text, the looks that change what it says, and
+/// Returns what can be read on an HTML page from outside: its text, the formats that change what it says, and
 /// the mail's own pictures. Nothing else of the page is kept, so that no page can block a window. Empty when
 /// there is nothing to read. Any thread; the time grows only with the length.
 Letter ReadPage(const QString& page);

@@ -15,9 +15,9 @@ struct MailAddress {
 /// that is no address is returned as one, so that IsValidEmailAddress refuses it.
 QList<MailAddress> ReadMailAddresses(const QString& text);
 
-/// Letters, digits and signs before the "@", or a quoted text; at least two labels behind it.
+/// Whether the text has the form "name@host.domain". The name may be quoted.
 bool IsValidEmailAddress(const QString& text);
-/// At least one address, and every one is valid.
+/// Whether there is at least one address, and all are valid.
 bool AreValidAddresses(const QList<MailAddress>& addresses);
 
 /// As people read it and ReadMailAddresses takes it: `"Name" <address>`, or the address alone.

@@ -88,7 +88,7 @@ MailResult MailConnection::Perform() {
     return ResultOf(code);
 }
 
-// Of a sent line only the command counts, and a recipient: the rest may be a password.
+// Notes the command of each sent line, and the recipient. The rest may be a password.
 int MailConnection::Debug(CURL*, curl_infotype type, char* data, size_t size, void* self) {
     if (type == CURLINFO_HEADER_OUT)
         static_cast<MailConnection*>(self)->NoteCommand(QByteArray::fromRawData(data, qsizetype(size)));

@@ -7,9 +7,9 @@
 
 #include "exchange/mail/MailServer.h"
 
-/// The connection that SMTP and POP3 clients talk over: login, encryption, progress, and what a failure
-/// means. One thread; blocks it. Of the conversation it keeps only the server's refusal and the recipient,
-/// never a password.
+/// The connection of SMTP and POP3 clients: login, encryption, progress, and what a failure means. Its
+/// operations block the one thread that may use it. It keeps only the server's refusal and the recipient of a
+/// conversation, never a password.
 class MailConnection {
 public:
     /// `scheme` is "smtp" or "pop3".

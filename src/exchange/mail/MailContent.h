@@ -17,8 +17,8 @@ public:
     MailContent(const TMailSettings& settings, std::shared_ptr<Pseudonyms> pseudonyms, const QString& folder,
                 std::function<bool()> goOn);
 
-    /// Copies the objects, or makes pictures of them. Names what could not be made. Throws Error when
-    /// something would go out less protected than the settings say: then nothing may be sent.
+    /// Copies the objects, or makes pictures of them. Returns the names of those that failed. Throws Error
+    /// when something would be less protected than the settings say: then nothing may be sent.
     QStringList Prepare(const TArrStudyInfo& studies);
     int Count() const { return m_count; }  ///< files made
 

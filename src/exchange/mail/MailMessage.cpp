@@ -177,7 +177,7 @@ private:
         const QString text = LetterOf(GMIME_PART(part), g_mime_text_part_get_charset(part)).left(longest);
         const bool isHtml =
             g_mime_content_type_is_type(g_mime_object_get_content_type(GMIME_OBJECT(part)), "text", "html");
-        // Many programs put a page without a word beside the letter or the appointment.
+        // Many programs add an empty page to the letter or the appointment.
         const Letter letter = ReadPage(isHtml ? text : "<pre>" + text.toHtmlEscaped());
         if (!letter.isEmpty() && !text.trimmed().isEmpty()) m_texts.append(letter);
     }
@@ -200,7 +200,8 @@ private:
         return reader.read();
     }
 
-    // Some letters in Latin-1 say that they are in UTF-8, and others nothing that is known.
+    // The text of a letter. Some letters in Latin-1 claim to be in UTF-8, and others name an unknown
+    // character set.
     static QString LetterOf(GMimePart* part, const char* characterSet) {
         const QByteArray bytes = ContentOf(part);
         QStringDecoder decoder(characterSet ? characterSet : "");

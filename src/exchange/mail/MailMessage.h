@@ -8,7 +8,7 @@
 #include "exchange/mail/Letter.h"
 #include "exchange/mail/MailAddresses.h"
 
-/// Mails: as files, and as people see them.
+/// Writes mails to files, and reads them for people.
 
 struct OutgoingMail {
     MailAddress from;
@@ -22,7 +22,7 @@ void WriteMail(const OutgoingMail& mail, const QString& fileName);
 
 struct MailHead {
     QString subject, from, to, cc;
-    QDateTime date;  ///< of the sender, in local time; invalid without one
+    QDateTime date;  ///< when it was sent, in local time; invalid when missing
 };
 
 /// Reads the lines in front of a mail's content.

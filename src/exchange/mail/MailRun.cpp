@@ -161,7 +161,7 @@ void MailRun::Retrieve(const TArrStudyInfo& missing) {
     job->OwnerReports = true;
     queue.Add(job);
     m_retrieve = job->Id();
-    // Queued: by then everybody else has heard of the end, and the study database is up to date.
+    // Queued, so that all others have handled the end before, and the study database is up to date.
     connect(
         &queue, &TDcmNetThreadHandler::JobEnded, this,
         [this](const TDcmNetThreadHandler::Job& ended) {
@@ -174,7 +174,7 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     m_retrieve = 0;
     for (const TJobFailure& failure : job.Failures()) {
         m_notRetrieved << failure.What + ": " + failure.Reason;
-        // By now the images here are another patient's than the archive names.
+        // The images here belong to another patient than the archive names.
         if (failure.Reason == storedAsOthers) m_refused << failure.StudyInstanceUID;
     }
     Prepare();

@@ -23,10 +23,11 @@ struct MailServer {
     QString Title() const { return host + ':' + port; }
 };
 
-/// Encrypted from the first byte when that is wanted, else when it is offered.
+/// The server of the mailbox. It is encrypted from the first byte when the settings say so, otherwise when
+/// the server offers it.
 MailServer IncomingServer(const TPOP3Settings& settings);
-/// On port 465 encrypted from the first byte. On other ports encryption begins after the greeting: it is
-/// required when the settings say so, otherwise used when it is offered.
+/// The server for sending. Port 465 is encrypted from the first byte. On other ports encryption begins after
+/// the greeting: it is required when the settings say so, otherwise used when it is offered.
 MailServer OutgoingServer(const TSMTPSettings& settings);
 
 /// How a conversation with a mail server ended.
@@ -56,7 +57,7 @@ struct MailResult {
     explicit operator bool() const { return reason == Done; }
 };
 
-/// For the user, in his language, with the server's words behind it. UI thread.
+/// The result in the user's language, followed by the server's words. UI thread.
 QString InWords(const MailResult& result);
 /// For the log.
 QString ForLog(const MailResult& result);

@@ -6,7 +6,7 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
     setOpenLinks(false);
     setFrameShape(QFrame::NoFrame);
     document()->setDocumentMargin(12);
-    setWordWrapMode(QTextOption::WordWrap);  // to break long words of many looks would take Qt minutes
+    setWordWrapMode(QTextOption::WordWrap);  // Qt would need minutes to break long words with many formats
 }
 
 void MailText::ShowMail(const ReceivedMail& mail) {

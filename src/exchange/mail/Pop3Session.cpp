@@ -16,7 +16,7 @@ size_t appendFile(char* data, size_t size, size_t count, void* file) {
     return size_t(std::max<qint64>(0, static_cast<QFile*>(file)->write(data, qint64(size * count))));
 }
 
-// Lines of a number and its value.
+// Reads lines that hold a number and its value.
 QHash<int, QByteArray> valuesOf(const QByteArray& answer) {
     QHash<int, QByteArray> values;
     for (const QByteArray& line : answer.split('\n')) {

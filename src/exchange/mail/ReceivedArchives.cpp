@@ -60,7 +60,7 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
         const QStringList archives = areParts ? QStringList(joined(mails, folder)) : archivesOf(mails);
         for (int i = 0; i < archives.size() && result.outcome == ZipArchive::Outcome::Unpacked; ++i) {
             const QString target = folder + QString("Archive%1/").arg(i + 1);
-            DeleteFolder(target, folder);  // of a try with another password
+            DeleteFolder(target, folder);  // left by a try with another password
             QDir().mkpath(target);
             unpacked << target;
             result.outcome =

@@ -8,7 +8,7 @@ struct ReceivedArchives {
     ZipArchive::Outcome outcome = ZipArchive::Outcome::Unpacked;
     QString problem;
     QStringList leftOut{};  ///< damaged or refused entries, with their reasons
-    int files = 0;          ///< that can be parts of studies, in archives or attached alone
+    int files = 0;          ///< number of files that can be parts of studies
     QStringList others{};   ///< names of the other attachments
 
     /// The files that can be parts of studies, whatever their names: on discs these have no ending.

@@ -323,7 +323,8 @@ bool TSendMailForm::CheckRecipients() {
     return false;
 }
 
-// Without a complete address nobody could answer, and some servers make an address of their own of a name.
+// Without a complete address nobody could answer, and some servers turn a bare name into an address of their
+// own.
 bool TSendMailForm::CheckSender() {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
     if (!settings.UseInternalMailClient || settings.POP3.EMail.contains('@')) return true;

@@ -68,6 +68,6 @@ private:
 
     TAddrManagerForm* FAddrManagerForm = nullptr;
     TArrStudyInfo m_studies;
-    std::shared_ptr<Pseudonyms> FAnonDataList;  ///< the same while the window is open
+    std::shared_ptr<Pseudonyms> FAnonDataList;  ///< kept as long as the window is open
     MailRun* m_run = nullptr;
 };

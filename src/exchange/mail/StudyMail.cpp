@@ -18,14 +18,14 @@ QString SubjectOf(const MailPart& part, const QString& subject) {
 }
 
 MailPart ReadMailPart(const QString& subject) {
-    // Older senders take any signs for the id.
+    // The id of older senders can have any characters.
     static const QRegularExpression mark("DICOM-MAIL <PART(\\d{1,5}):(\\d{1,5})> MsgID (.{5})");
     const QRegularExpressionMatch found = mark.match(subject);
     if (!found.hasMatch()) return {};
     return {found.captured(1).toInt(), found.captured(2).toInt(), found.captured(3)};
 }
 
-// Text of 76 signs and a line break for 57 bytes, and the head of the mail.
+// Each 57 bytes become a line of 76 characters and a line break. The mail's head is added.
 qint64 EstimateMailSize(qint64 size) {
     return size + std::llrint(double(size) * 0.37 + 814);
 }

@@ -16,7 +16,7 @@ class QToolButton;
 class TExtConfigForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// The set-up outlives the form.
+    /// `setup` must outlive the form.
     explicit TExtConfigForm(TExtToolConfigSetup& setup, QWidget* AOwner = nullptr);
 
     std::function<void()> FOnConfigChanged;  ///< after each saving

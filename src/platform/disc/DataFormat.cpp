@@ -67,7 +67,7 @@ std::set<std::uint32_t> piecesToCheck(Verification level, std::uint32_t leadingB
 
 }  // namespace
 
-/// One writing, from the look at the disc to the check of what stands on it.
+/// Writes one disc: looks at it first, and checks its content at the end.
 class DataFormat::Run {
 public:
     Run(DataFormat& format, BlockSource& source) : m_format(format), m_source(source), m_feed(source) {
@@ -149,7 +149,7 @@ private:
         while (!m_feed.isThreadOver()) {
             const burn::burn_drive_status status = burn::burn_drive_get_status(drive, &progress);
             if (status != burn::BURN_DRIVE_IDLE) lastSign = Clock::now();
-            // Refused, or failed before the first block.
+            // libburn has refused the job, or failed before the first block.
             if (!m_feed.isAsked() && Clock::now() - lastSign > timeOfSilence) return;
             // libburn takes a cancel only while the drive writes, so this is repeated until it has stopped.
             if (m_format.m_isCancelled || m_feed.code() != succeeded) {

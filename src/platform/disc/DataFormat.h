@@ -9,7 +9,7 @@
 
 namespace disc {
 
-/// How far a writing is.
+/// The progress while a disc is written.
 struct WriteStep {
     enum Action {
         ValidatingMedia,
@@ -46,7 +46,7 @@ public:
     /// Returns when the disc is written and checked. Before the disc is touched it refuses one that is not
     /// blank, not writable or too small.
     Code write(BlockSource& source);
-    /// From any thread: no further step is told, and write() answers `cancelled`.
+    /// Stops write(), which reports no further step and answers `cancelled`. Any thread.
     void cancelWrite() { m_isCancelled = true; }
 
 private:

@@ -30,7 +30,7 @@ public:
     /// drive once.
     static int adviseRecorders(RecorderListener listener);
     static int adviseDiscs(DiscListener listener);
-    /// No call of the listener follows. Waits for one that is under way, unless it comes from within it.
+    /// Ends the calls of a listener. Waits for a call under way, unless the listener itself calls this.
     static void unadvise(int listener);
 };
 

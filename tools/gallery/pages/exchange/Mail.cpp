@@ -52,7 +52,7 @@ void fillAddressBook() {
                {"Tumour board", "board@northgate.example; board@harbour-clinic.example"}});
 }
 
-// What a person does once the window is there.
+// Calls `act` when the window is shown, to do what a person would do in it.
 template <class Form>
 Form* then(Form* form, std::function<void(Form&)> act) {
     QTimer::singleShot(0, form, [form, act = std::move(act)] { act(*form); });

@@ -1,4 +1,4 @@
-// What the measuring tools ask for.
+// The dialogs in which measuring tools ask for values.
 
 #include "Gallery.h"
 #include "imageview/tools/AnnotationQuery.h"

@@ -56,7 +56,7 @@ QWidget* makeForm(bool isEmpty) {
 const GalleryPage form("import", [] { return makeForm(false); });
 const GalleryPage empty("import-empty", [] { return makeForm(true); });
 
-// A list of species makes the edition for animals.
+// An installation with a list of species is the edition for animals.
 QWidget* makeAnimalForm() {
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
     IniFile lists(info->CommonAppDataDir() + "ImportToDicom.ini");

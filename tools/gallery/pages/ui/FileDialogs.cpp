@@ -6,7 +6,7 @@
 #include "ui/DialogParts.h"
 #include "ui/dialogs/ExportDialog.h"
 
-// Dialogs that only open to a click.
+// Buttons for dialogs that the gallery cannot show as a page.
 static const GalleryPage page("file-dialogs", [] {
     auto* widget = new QWidget;
     auto* column = new QVBoxLayout(widget);

@@ -1,4 +1,4 @@
-// What leaves the diagnostic window.
+// Windows that save pictures from the diagnostic window.
 #include "Gallery.h"
 #include "imageview/View.h"
 #include "ui/dialogs/WorkProgressForm.h"
