@@ -5,8 +5,8 @@
 #include <set>
 #include <string>
 
-/// The files that are being stored. Senders of the same object take turns: if one fails, its file is removed,
-/// and that must not be the file that another sender was just told is stored.
+/// The files that are being stored. Senders of the same object take turns: a sender that fails removes its
+/// file, which must not be the one that another sender has just stored.
 class FilesInWork {
 public:
     /// Waits until nobody else works on the file.

@@ -201,7 +201,8 @@ void TDcmNetThreadHandler::DeliverProgress() {
     }
 }
 
-// The images come to the storage server. IsArriving is true for a minute after each of them.
+// Notes whether the archive of a retrieve is silent. Its images arrive at the storage server, so IsArriving
+// tells whether one came within the last minute.
 void TDcmNetThreadHandler::WatchForSilence(const Job& job) {
     constexpr std::chrono::minutes lately(1);
     bool isSilent = job->m_client.SilentFor() >= SilenceLimit;

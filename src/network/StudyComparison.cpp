@@ -91,7 +91,8 @@ private:
             });
     }
 
-    // Many studies take long. An archive is silent when a single question gets no answer.
+    // Gives up archives that leave a single question unanswered for some seconds. Many questions may take
+    // longer.
     void GiveUpSilent() {
         constexpr std::chrono::seconds patience(10);
         for (const auto& question : m_questions) {

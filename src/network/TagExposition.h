@@ -7,8 +7,9 @@
 #include "core/IniFile.h"
 #include "core/Tags.h"
 
-/// What a site has said about the keys of queries in NetworkTagExposition.ini, for archives that choke on one
-/// or keep its value elsewhere. A section for each kind of query ("FindSCUStudy", ...), a line for each key:
+/// A site's rules for the keys of queries, for archives that fail at a key or keep its value elsewhere. The
+/// file NetworkTagExposition.ini has a section for each kind of query ("FindSCUStudy", ...) and a line for
+/// each key:
 ///
 ///     0010,0030=0             not sent
 ///     0008,0050=0040,2016     sent, and read back, as this element
@@ -19,7 +20,7 @@ public:
     public:
         /// The element that a key is sent as; none when it is not sent.
         std::optional<TTagArray> SentAs(TTagArray key) const;
-        /// The element that its value is read from.
+        /// The element from which the key's value is read.
         TTagArray ReadFrom(TTagArray key) const;
 
     private:

@@ -115,7 +115,7 @@ public:
     /// `workspace` loses what it holds.
     virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* seriesUid,
                                   const char16_t* fileName, bool isRefused, IDcmDataset& workspace) = 0;
-    /// Whether a stored file keeps its content, whatever comes: it was changed on this computer.
+    /// Whether a stored file was changed on this computer, so that no received object replaces it.
     virtual bool Keeps(const char16_t* fileName) = 0;
     /// Enters all objects in one transaction, and tells the running viewers without waiting for them. False
     /// when the database must be opened anew.

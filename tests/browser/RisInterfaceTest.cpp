@@ -12,7 +12,7 @@
 
 namespace {
 
-// Writes down what it is asked for.
+// Keeps the calls that it gets.
 class Target : public IRisTarget {
 public:
     CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) override {

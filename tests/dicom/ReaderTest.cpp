@@ -260,7 +260,7 @@ TEST(Reader, ReadsAChangedFileAgain) {
     header.AddTag(0x0010, 0x0020, "changed here");
     header.SetFileName(file);
     EXPECT_EQ(header.ReadTagValue(0x0010, 0x0020), "changed here");  // unchanged on the disc
-    phantom.patientId = "PH-0002";                                   // same size, same second
+    phantom.patientId = "PH-0002";  // a new file of the same size, in the same second
     phantom.write(folder.path());
     header.SetFileName(file);
     EXPECT_EQ(header.ReadTagValue(0x0010, 0x0020), "PH-0002");

@@ -1,4 +1,4 @@
-// Mails as files: what is written comes back, and a hostile one stays in its folder.
+// Writing and reading mails as files. A hostile mail must not write outside its folder.
 #include <gtest/gtest.h>
 
 #include <QBuffer>

@@ -1,4 +1,4 @@
-// Images on their way to outside programs, which are scripts here that write down what they get.
+// Sending images to outside programs. Here these are scripts that write their arguments into a file.
 #include <gtest/gtest.h>
 
 #include <QDir>

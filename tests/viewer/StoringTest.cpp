@@ -78,7 +78,7 @@ protected:
             for (const MeasurementEntry& entry : kind->Made(empty, DrawnBy(*kind), scale))
                 measurements().Add(entry);
         }
-        view().Marking().Snapshot();  // the values of the regions
+        view().Marking().Snapshot();  // calculates the values of the regions
     }
 };
 

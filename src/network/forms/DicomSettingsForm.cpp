@@ -60,7 +60,7 @@ NodePage* makePrinterPage() {
           {"cbDensity", "lbDensity", "Border density", {"150", "20", "Black", "White"}, "150", true, 2}}});
 }
 
-// An entry without name, title, address and port was never a node.
+// Whether an entry has neither name, title, address nor port, and so names no node.
 bool isBlank(const NodeRow& row) {
     return std::all_of(row.texts.begin(), row.texts.begin() + NodeRow::First,
                        [](const QString& text) { return text.isEmpty(); });

@@ -15,7 +15,8 @@ public:
         QString relevant, further;  ///< headings
         QString local, remote;      ///< where a study is
         QString subsequent;         ///< hints
-        /// Hints by what differs: the sum of name (1), sex (2) and birth date (4); 0: only the ID.
+        /// Hints about values that differ. The index is the sum of name (1), sex (2) and birth date (4), or 0
+        /// when only the ID differs.
         QStringList differences;
     };
 
