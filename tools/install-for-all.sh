@@ -151,7 +151,7 @@ moveData() {
     done
 }
 
-# A copy that was put back has lost its owners.
+# A restored backup has lost its owners.
 if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$data" && giveToAll); fi
 
 if [ ! -e "$data" ]; then

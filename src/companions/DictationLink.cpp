@@ -68,7 +68,7 @@ bool DictationLink::Send(const QString& text) {
         m_pipe = MessagePipe::connectTo(UserPipe(Messages::dictationPipe), 0);
         if (m_pipe) connect(m_pipe.get(), &MessagePipe::messageReady, this, &DictationLink::TakeAnswer);
     }
-    // The text first: Murmel reads it when the message comes.
+    // The text is written first, since Murmel reads it when the message comes.
     if (m_pipe && m_pipe->write(MailMessage::withText(0, text).bytes, pipeDelay))
         return Mailbox::post(murmel, {.number = Messages::dictate});
     m_pipe.reset();

@@ -8,7 +8,7 @@
 
 #include "core/LoggableObject.h"
 
-/// The systems that this workstation talks to.
+/// A system that this workstation talks to.
 
 struct TDBase {
     QString Name;

@@ -29,7 +29,8 @@ void ScanSubFolder(const QString& folder, const QString& mask, QStringList& list
 
 /// Failures are ignored; files stay when they cannot be deleted.
 void DeleteFilesByMask(const QString& folder, const QString& mask);
-/// With `recursive` also in the subfolders, which are deleted when nothing is left in them.
+/// Deletes files in the folder, with `recursive` also in its subfolders, which are deleted when they are
+/// empty.
 void DeleteFilesInFolder(const QString& folder, const QString& mask, bool recursive);
 
 /// The one routine that deletes a folder with all it holds. It refuses an empty path, the root, the home

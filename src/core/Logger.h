@@ -38,7 +38,7 @@ public:
     void LogError(const QString& message, const QString& source = QString()) {
         Log(LOG_ERROR, source, message);
     }
-    /// "Class: message (text)" at LOG_ERROR.
+    /// Logs "Class: message (text)" at LOG_ERROR.
     void LogException(const QString& methodName, const std::exception* e,
                       const QString& errorText = QString());
     void LogException(const QString& methodName, const std::exception& e,
@@ -51,7 +51,7 @@ public:
     /// The file is opened for each line, in a folder that exists. A line that cannot be written goes to
     /// standard error.
     void SetFilePath(const QString& filePath);
-    /// One file a day, named by DailyFileName, also when the program runs past midnight.
+    /// Logs into one file a day, named by DailyFileName, also when the program runs past midnight.
     void SetDailyFile(const QString& folder, const QString& programName);
     static QString DailyFileName(const QString& programName);
 

@@ -2,6 +2,6 @@
 
 #include "dicom/Frames.h"
 
-/// Saves a frame as a JPEG file in its full size. It looks as when it is opened, without the texts in the
+/// Saves a frame as a JPEG file in its full size, as a view first shows it, but without the texts in the
 /// corners. Any thread. Throws Error.
 void SaveWholePicture(const FrameKey& frame, const QString& fileName);

@@ -5,8 +5,8 @@
 
 #include "dicom/Anonymizer.h"
 
-/// Replaces the names of patients in studies that leave the house. All objects of a study get the same new
-/// ones, as long as this object lives. Any thread.
+/// Replaces the names of patients in studies that are sent out. All objects of a study get the same new
+/// names, as long as this object lives. Any thread.
 class Pseudonyms {
 public:
     /// Call this for all objects before the first Apply: one header's name may be in another object's text.

@@ -146,7 +146,7 @@ private:
     int m_reading = 0;        ///< calls of OfferObjects that still look for patients
     int m_import = 0;         ///< counts the times the window was closed
     QString m_calledFor;      ///< the patient whom a call has filled in
-    QStringList m_offers;     ///< of another program, until the user is asked
+    QStringList m_offers;     ///< files from another program, until the user is asked
     QElapsedTimer m_offered;  ///< since the last offer
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once

@@ -16,7 +16,7 @@ public:
 
     explicit ModificationRun(QObject* parent = nullptr);
 
-    /// Ends with one Finished. Then it can be started again.
+    /// Begins a correction, which ends with one Finished. Then the next one can begin.
     void Start(const ModificationOrder& order);
     /// Call when the user has answered the question with yes.
     void GoOn() { Start(m_agreed); }

@@ -73,7 +73,7 @@ void ScannerLink::Scan(const QString& prefix, bool isOneFile) {
     m_prefix = prefix;
     SetScanning(true);
     WhenReady([this, prefix, isOneFile](quint32 brisk) {
-        // The text first: Brisk reads it when the message comes.
+        // The text is written first, since Brisk reads it when the message comes.
         if (m_pipe->write(MailMessage::withText(0, prefix).bytes, pipeDelay) &&
             Mailbox::post(brisk, {.number = isOneFile ? Messages::scanToFile : Messages::scan}))
             return m_watch.start();

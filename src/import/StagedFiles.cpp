@@ -148,7 +148,7 @@ PatientKey patientOf(const TdcmHdrObj& header) {
     return {header.ReadTagValue(Tag::PatientID), header.ReadTagValue(Tag::PatientName)};
 }
 
-// A copy with plain pixels, which can be edited without touching the original.
+// Makes a copy with uncompressed pixels, which can be edited without touching the original.
 StagingProblem stageDicom(const QString& source, const QString& target, QList<StagedFile>& files) {
     const TdcmHdrObj header(source);
     const bool isDocument = header.TagExists(Tag::EncapsulatedDocument);

@@ -39,7 +39,7 @@ struct RawLayout {
 StagingOutcome StageSource(const QString& source, const std::function<QString()>& nextName,
                            const RawLayout& raw = {});
 
-/// How a staged picture looks now, for the strip. Any thread.
+/// The thumbnail of a staged picture as it looks now. Any thread.
 QImage StagedThumbnail(const QString& file);
 inline constexpr int StagedThumbnailSize = 90;
 

@@ -55,7 +55,7 @@ private:
     void ViewReleased();
     void TakeWindow();
     void AddText(QMouseEvent* event);
-    /// A change that can be taken back.
+    /// Makes a change that can be taken back.
     void Edit(const Work& work);
     void Run(const Work& work, const Then& then);
     void Reload();
@@ -65,7 +65,7 @@ private:
     StagingModel* m_model;
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
-    int FMode = 1;                       ///< 0 text, 1 window, 12 shutter
+    int FMode = 1;                       ///< what the mouse does: 0 text, 1 window, 12 shutter
     std::optional<GreyWindow> m_before;  ///< when the mouse was pressed; empty when it is not
     int m_editing = 0;
     QThreadPool m_pool;  ///< of one thread: changes keep their order

@@ -21,7 +21,7 @@ public:
     /// Forgets the files that are not staged yet. The sources stay.
     void Drop();
 
-    /// "TImage7.dcm" in the folder; never given twice.
+    /// A new path in the folder, such as "TImage7.dcm"; never the same twice.
     QString NextName();
 
 signals:

@@ -2,12 +2,12 @@
 
 #include <string>
 
-/// What is done to a socket from outside of the library that reads and writes it.
+/// Operations on sockets that are read and written by a library.
 class Sockets {
 public:
-    /// Wakes whoever waits for data on it: the connection looks closed by the peer. Writing still works.
+    /// Wakes a thread that waits for data: the peer seems to have closed the connection. Writing still works.
     static void endReading(int socket);
-    /// Wakes whoever reads or writes.
+    /// Wakes threads that read or write.
     static void endAll(int socket);
     static void close(int socket);
 

@@ -20,7 +20,7 @@ class QToolButton;
 class TButtonRow;
 class TCDSize;
 
-/// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. Every road begins
+/// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. All three begin
 /// with the same project (DiscProject). The window stays open beside the others; while it works it can only
 /// be minimised.
 class TBurnCDForm : public TNyCustomForm {

@@ -10,7 +10,7 @@ struct DiscFile {
     QString target;  ///< below the disc's root
 };
 
-/// Without a viewer in this installation only the read-me is left.
+/// The files for a disc: only the read-me when this installation has no disc viewer.
 QList<DiscFile> DiscFiles(bool withViewer);
 qint64 SizeOf(const QList<DiscFile>& files);
 /// The disc viewer's file name in this list; empty when there is none.

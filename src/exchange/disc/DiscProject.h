@@ -16,7 +16,7 @@ class THtmlPageClass;
 
 /// What a disc project is to hold, and where. Made in the UI thread, carried out in any.
 struct DiscOrder {
-    TArrStudyInfo studies;    ///< each with the series that go along and their objects
+    TArrStudyInfo studies;    ///< each with its chosen series and their objects
     QString root;             ///< the project's folder, with "/" at its end
     bool isExtended = false;  ///< the folder holds a project, whose studies stay
     bool withPages = false;   ///< pages and pictures for a web browser

@@ -5,7 +5,7 @@
 class QLabel;
 class QLineEdit;
 
-/// Where the disc-publishing robot is: its address, and the folder from which it takes projects.
+/// Asks for the address of the disc-publishing robot, and for the folder from which it takes projects.
 class TRobotSetupForm : public TNyCustomForm {
     Q_OBJECT
 public:

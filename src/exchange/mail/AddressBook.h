@@ -10,7 +10,7 @@ class AddressBook {
 public:
     explicit AddressBook(const QString& fileName) : m_fileName(fileName) {}
 
-    /// What can be read of the file; failures are logged.
+    /// The entries that can be read from the file; failures are logged.
     QList<MailAddress> Load();
     /// Writes what has changed since Load(); what others have changed in the file meanwhile stays. A file
     /// that could not be read is kept under another name first. False, with a line in the log, when it could

@@ -160,7 +160,7 @@ void TEMailInterface::AddCommands() {
                .icon = "settings",
                .run = [this] { SetupExecute(); },
                .enabled = isFree});
-    // In a menu bar an icon would take the caption's place.
+    // This command has no icon, since a menu bar would show it instead of the caption.
     table.Add(
         {.names = {"Setup1"}, .caption = "&Setup", .run = [this] { SetupExecute(); }, .enabled = isFree});
 }

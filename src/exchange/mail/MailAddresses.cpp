@@ -49,7 +49,7 @@ QList<Word> wordsOf(const QString& text) {
             ++i;
             continue;
         }
-        // Quotation marks also stand within addresses: "thomas berg"@harbour.example
+        // An address can have quotation marks, too: "thomas berg"@harbour.example
         while (i < text.size() && !isSeparator(text[i]) && text[i] != '<')
             i = text[i] == '"' ? endOfQuote(text, i) + 1 : i + 1;
         const QString word = text.mid(begin, i - begin);

@@ -20,5 +20,5 @@ bool IsValidEmailAddress(const QString& text);
 /// Whether there is at least one address, and all are valid.
 bool AreValidAddresses(const QList<MailAddress>& addresses);
 
-/// As people read it and ReadMailAddresses takes it: `"Name" <address>`, or the address alone.
+/// The text for a recipients' field: `"Name" <address>`, or the address alone.
 QString FormatAddress(const QString& name, const QString& address);

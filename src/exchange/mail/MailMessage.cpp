@@ -130,7 +130,7 @@ public:
             for (int i = 0; i < g_mime_multipart_get_count(parts); ++i) {
                 const qsizetype before = m_texts.size();
                 Read(g_mime_multipart_get_part(parts, i), depth + 1);
-                // Of several forms of a text the last one is the richest: it replaces the others.
+                // A text can come in several forms. The last one is the richest, so it replaces the others.
                 if (offersChoice && m_texts.size() > before) m_texts.remove(first, before - first);
             }
         } else if (GMIME_IS_MESSAGE_PART(object)) {

@@ -35,7 +35,7 @@ QVBoxLayout* makeColumn() {
     return column;
 }
 
-// A column for what belongs to a check box, a little to the right of it.
+// Makes an indented column for the controls that belong to a check box.
 QVBoxLayout* makeIndented(QVBoxLayout* column) {
     auto* below = makeColumn();
     below->setContentsMargins(indent, 0, 0, 0);

@@ -10,7 +10,7 @@ class QLineEdit;
 class QRadioButton;
 struct TMailSettings;
 
-/// How studies leave by mail: pseudonyms, compression, scrambling, archive and passwords.
+/// Edits how studies are mailed: pseudonyms, compression, scrambling, archive and passwords.
 class TMailSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:

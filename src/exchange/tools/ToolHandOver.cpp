@@ -61,7 +61,7 @@ QString filled(const QString& text, const TJobVariables& variables) {
     return result + text.mid(end);
 }
 
-// Makes one text of a call, for the launcher, which takes it apart again.
+// Joins the words of a call into one text, which the launcher divides again.
 QString textOf(const QStringList& call) {
     QStringList parts;
     for (QString part : call) {

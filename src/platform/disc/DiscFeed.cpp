@@ -25,7 +25,8 @@ std::uint64_t checksumOf(const std::byte* data, std::size_t size) {
     return sum;
 }
 
-/// One for each thread of libburn that takes blocks, destroyed with it.
+/// Notes the end of a libburn thread that takes blocks: the thread has one of these, which is destroyed with
+/// it.
 struct DiscFeed::ThreadEnd {
     DiscFeed* feed = nullptr;
     ~ThreadEnd() {
