@@ -34,7 +34,7 @@ std::unique_ptr<Recorder> Master::recorderAt(std::uint32_t index) const {
 
 std::unique_ptr<Recorder> Master::recorderForDriveLetter(const std::string& text) const {
     const auto recorders = disc::Recorder::all();
-    // Only letters are found by their beginning: "/dev/sr1" is also the beginning of "/dev/sr10".
+    // Only letters are found by their beginning, since "/dev/sr1" is also the beginning of "/dev/sr10".
     for (const auto& recorder : recorders)
         for (const std::string& path : recorder->volumePaths())
             if (path == text) return std::make_unique<Recorder>(recorder);

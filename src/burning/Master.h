@@ -36,7 +36,7 @@ public:
     /// The listener gets the drive's letter, in a new thread for each notice of checkForMediaChange.
     void setMediumAdded(TextListener listener) { m_mediumAdded = std::move(listener); }
     void setMediumRemoved(TextListener listener) { m_mediumRemoved = std::move(listener); }
-    /// Calls the medium listener for a notice of disc::DeviceChanges, or for a window's message like it.
+    /// Calls the medium listener when a notice of disc::DeviceChanges says that a disc came or went.
     void checkForMediaChange(std::uint32_t message, std::uint64_t event, const void* record) const;
 
 private:

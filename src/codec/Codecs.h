@@ -36,7 +36,7 @@ OFCondition loadFile(DcmFileFormat& file, const std::string& path, bool acceptDa
 OFCondition loadFile(DcmFileFormat& file, const std::string& path, const FileStructure::Result& structure,
                      bool acceptDamaged);
 
-/// Reads a dataset that came over the network, with the same guard against nesting.
+/// Reads a dataset that came over the network, with loadFile's guard against deep nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 
 /// Whether the object may be written in this syntax. Not in a new compressed one without pixels: other

@@ -38,7 +38,7 @@ namespace J2kInternals {
 
 namespace {
 
-// Which way the colours of older ultrasound and film objects lie when their header does not say so.
+// The planar configuration when the header has none: older ultrasound and film objects store colour planes.
 Uint16 defaultPlanarConfiguration(DcmItem& dataset, const OFString& photometricInterpretation) {
     OFString sopClass;
     dataset.findAndGetOFString(DCM_SOPClassUID, sopClass);

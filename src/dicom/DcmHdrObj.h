@@ -71,7 +71,7 @@ public:
     void SetWriteWithPreamble(bool on);  ///< off at first; needed for a valid file
     /// Writes everything but pixel data. False, with the former file untouched, when anything fails.
     bool SaveAsDicom(const QString& fileName) const;
-    /// With writePixelData also group 7FE0. Compressed pixel data are refused.
+    /// Writes the elements, with writePixelData also group 7FE0. Compressed pixel data are refused.
     bool WriteDCMHeader(const QString& fileName, bool writePixelData) const;
     QByteArray SaveToBuffer() const;
     qint64 GetDatasetLength() const;  ///< length of SaveToBuffer, without writing it
@@ -92,7 +92,7 @@ public:
     bool ConvertCharacterSet(const QString& characterSet);
     /// Adds or finds a sequence; null when the tag holds a plain element.
     TdcmHdrObj* AddSequence(TTagArray tag, const QString& description = {}, const QString& name = {});
-    /// On a sequence: appends an item. Null on anything else.
+    /// Appends an item to a sequence. Null when this object is none.
     TdcmHdrObj* AddItem();
     /// Copies all elements, sequences and items of another object over those of this one.
     void AddTags(const TdcmHdrObj& source);
@@ -145,7 +145,7 @@ public:
     QString SequenceValue() const { return m_description; }
     /// The bytes of an item of compressed pixel data, when they were kept.
     QByteArray PixelFragment() const { return m_fragment; }
-    /// Of an item: where its tag lies in the file.
+    /// The place of an item's tag in the file.
     qint64 ItemBytePosition() const { return m_itemPosition; }
 
     /// --- walking through the elements, ascending by tag ---

@@ -6,7 +6,7 @@ namespace {
 
 constexpr qint64 day = 86'400'000;
 
-// The time between two readings of the clock on the wall: a change to summer time makes nobody younger.
+// The time between two readings of a wall clock, so that a change to summer time does not change an age.
 qint64 wallClockSpan(const QDateTime& from, const QDateTime& to) {
     return from.date().daysTo(to.date()) * day + from.time().msecsTo(to.time());
 }

@@ -143,7 +143,7 @@ int TdcmHdrObj::FrameCount() const {
     const qint64 claimed = number(0x0008);
     if (claimed < 2) return 1;
     const ElementRef pixels = GetObject({0x7FE0, 0x0010});
-    // Compressed: a fragment or more for each frame, behind the table of their offsets.
+    // Each compressed frame has at least one fragment, behind the table of their offsets.
     if (pixels.sequence && pixels.sequence->HasItems())
         return BelievableFrames(claimed, pixels.sequence->ItemsCount() - 1, 1);
     if (pixels.sequence && m_file && m_file->options.endsAtPixels)

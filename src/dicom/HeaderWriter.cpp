@@ -129,7 +129,7 @@ void HeaderWriter::WriteElement(TTagArray tag, Vr vr, const QByteArray& text) {
         throw Error(QStringLiteral("A value is too long for a DICOM file"));
     PutWord(quint16(tag.Group));
     PutWord(quint16(tag.Element));
-    // A short form cannot tell the length of a long value: the standard has it written as unknown.
+    // The short form has no room for the length of a long value. The standard has it written as "UN".
     const bool isLong = vr.hasLongForm() || value.size() > 0xFFFE;
     Put(QByteArray(vr.hasLongForm() || !isLong ? vr.text() : "UN", 2));
     if (isLong) {

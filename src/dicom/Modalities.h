@@ -12,5 +12,5 @@ public:
 /// The leading modality of a list; empty for an empty list.
 QString SortModalityList(const QString& modalities);
 
-/// False for objects that show no picture of their own: structures, plans, registrations, notes, raw data.
+/// Whether objects show a picture of their own: not structures, plans, registrations, notes, raw data.
 bool HoldsPictures(const QString& modality);

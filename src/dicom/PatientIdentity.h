@@ -30,7 +30,7 @@ enum class PatientMatch {
 /// The one place that compares patients. Names are compared by ComparableName, IDs regardless of case.
 PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known);
 
-/// On a disc one patient has one ID and one name; a birth date may be lacking.
+/// Whether both are one patient on a disc: ID and name are the same there, a birth date may be lacking.
 bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
 
 /// Whether IDs and third parts of the names differ, as for the newborn twins "JONES^BOY^A" and "JONES^BOY^B".

@@ -5,10 +5,10 @@
 /// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
 /// them in anonymous studies.
 QString PNToDisplayName(const QString& name);
-/// Makes a text from outside fit to stand beside others: one that is written from right to left cannot change
-/// the order of the dates and numbers beside it.
+/// Makes a text safe to show beside others: one that is written from right to left cannot change the order of
+/// the dates and numbers beside it.
 QString ShownText(const QString& text);
-/// Either form without its empty parts, for places where a name is only shown: "Doe, John, Dr.".
+/// A name in either form without its empty parts, for places where a name is only shown: "Doe, John, Dr.".
 QString ShownName(const QString& name);
 QString DisplayNameToPN(const QString& name);
 QString StripTrailingCarets(const QString& text);

@@ -4,5 +4,5 @@
 
 /// Whether objects of this class hold several frames that are addressed one by one.
 bool IsMultiFrameSOPClass(const QString& sopClassUid);
-/// Structured reports and what is built like them.
+/// Whether objects of this class are structured reports, or built like them.
 bool IsSRSOPClass(const QString& sopClassUid);

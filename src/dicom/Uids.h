@@ -7,7 +7,7 @@
 QString GenerateUID(int kind);
 /// Whether GenerateUID has made it: of a capture, report or state, or of a corrected study.
 bool IsOwnUID(const QString& uid);
-/// Digits and dots, 5 to 64 characters, no dot at either end.
+/// Whether the text has only digits and dots, 5 to 64 characters, and no dot at either end.
 bool IsValidUID(const QString& text);
 QString PadAETitle(const QString& title);  ///< exactly 16 characters
 int BitDepthToIndex(int bitDepth);         ///< 12, 16, 24 give 1, 2, 3; others 0

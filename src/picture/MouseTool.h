@@ -5,7 +5,7 @@
 namespace MouseTool {
 
 enum Number {
-    Stack = 0,  ///< no tool of the view itself: the viewer goes through the images
+    Stack = 0,  ///< no tool of the view itself: the viewer pages through the images
     Window = 1,
     WindowFromRegion = 2,
     Magnifier = 3,

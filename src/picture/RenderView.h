@@ -28,5 +28,5 @@ ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
 QImage RenderView(const ViewState& state, QSize size, ViewLayers layers = ViewLayer::All);
 
 /// The complete picture for people: it has every stored pixel, and shows a circle in the patient as a circle.
-/// Without tiles.
+/// Tiles are left out.
 QImage RenderWhole(const ViewState& state, ViewLayers layers = ViewLayer::All);

@@ -88,7 +88,7 @@ public:
     void AdjustImageToZoomPct(int percent);  ///< about the middle
     /// Zooms this picture alone by a step of the wheel. Recorded when no further step follows.
     void StepZoom(int percent, QPointF about);
-    /// For tools: the picture's point under `about` stays there. Nothing is recorded before
+    /// Zooms for a tool. The picture's point under `about` stays there, and nothing is recorded before
     /// StorePRDisplayedArea.
     void ZoomTo(double percent, QPointF about);
     void MoveTo(QPointF position);

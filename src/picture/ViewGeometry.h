@@ -40,7 +40,7 @@ public:
     /// The image pixel under a screen pixel; nothing outside the image.
     std::optional<QPoint> pixelAt(QPoint screen) const;
 
-    /// Nothing when the image has no orientation, position or spacing.
+    /// The place in the patient; nothing when the image has no orientation, position or spacing.
     std::optional<Vec3> patientFromImage(QPointF point) const;
     struct PlanePoint {
         QPointF image;

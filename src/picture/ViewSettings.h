@@ -13,8 +13,8 @@ class TprivatePRContainer;
 /// with the next image, gesture or repaint. Whatever changes the picture at once has a setter in TdView
 /// instead.
 struct ViewSettings {
-    /// Shared by all views of a window, which owns them and outlives the views. A view without them works,
-    /// but keeps no measurements, no presentation and no selection, and decodes an image each time.
+    /// Objects that belong to the window, outlive its views and are shared by them. A view without them
+    /// works, but keeps no measurements, no presentation and no selection, and decodes an image each time.
     MeasurementStore* FMeasureList = nullptr;
     TprivatePRContainer* PresState = nullptr;
     SelectedImages* FSelectedImages = nullptr;

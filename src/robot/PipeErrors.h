@@ -17,5 +17,5 @@ struct PipeAdvice {
     QStringList hints;
 };
 
-/// Empty for a number that is not known.
+/// The advice for an error; empty for an unknown number.
 PipeAdvice AdviceFor(int error);

@@ -9,7 +9,7 @@
 #include "toolkit/tolvane_api.h"
 
 /// Prints one image on one film. A printer that refuses a value is asked once more without those that only
-/// make the film nicer; film size, orientation, copies and a size that was asked for always go along.
+/// make the film nicer; film size, orientation, copies and a size that was asked for are always sent.
 class PrintScu : public IDcmPrintScu {
 public:
     virtual ~PrintScu() = default;

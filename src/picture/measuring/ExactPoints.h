@@ -6,7 +6,7 @@
 /// them, in a text of their own.
 namespace ExactPoints {
 
-/// Empty when all points are whole pixels.
+/// The text with the exact points; empty when all points are whole pixels.
 QString Write(const QList<MeasurementEntry>& entries);
 /// Gives the entries their points back. One that another program has moved since, or that is not in the text,
 /// keeps its whole pixels.

@@ -30,7 +30,7 @@ struct MeasurementHandle {
     static constexpr int Whole = -1;
 
     int point = Whole;  ///< place in the entry's points; Whole: the entry moves as it is
-    QPointF image;      ///< where the handle stands, in image pixels
+    QPointF image;      ///< place of the handle in image pixels
 };
 
 /// What other programs see of a measurement: a line or closed figure, a text, or both.

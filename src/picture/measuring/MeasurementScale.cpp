@@ -41,7 +41,7 @@ MeasurementScale::MeasurementScale(const DICOMdata& data, std::optional<QPointF>
                                    const TdcmHdrObj* header) {
     const QString mm = QStringLiteral("mm");
     if (header) m_curves = curvesOf(*header);
-    // Without a size the proportion still counts: angles are those on the screen, and a calibration keeps it.
+    // Pixels of unknown size keep their proportion, so that angles are those on the screen.
     const TPixelSpacing shape = PixelShape(data);
     const double side = std::min(shape.X, shape.Y);
     m_pixels.x = shape.X / side;

@@ -33,7 +33,7 @@ struct PixelUnit {
 };
 
 /// Which size of a pixel holds for a measurement: the calibration, else the ultrasound region that holds all
-/// its points, else the header's spacing. A curve has none, whatever else is calibrated.
+/// its points, else the header's spacing. Inside a curve none holds, even when the image is calibrated.
 class MeasurementScale {
 public:
     MeasurementScale() = default;

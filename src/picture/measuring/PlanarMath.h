@@ -44,7 +44,7 @@ struct Crossing {
     TPlanarVect point;
     double onFirst = 0, onSecond = 0;
 };
-/// Nothing for parallel lines.
+/// Where two lines cross; nothing for parallel ones.
 std::optional<Crossing> Intersection(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3, TPlanarVect p4);
 /// Where the perpendicular from p3 meets the line; nothing when the line has no length.
 std::optional<TPlanarVect> Foot(TPlanarVect p1, TPlanarVect p2, TPlanarVect p3);

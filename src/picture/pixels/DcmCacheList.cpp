@@ -47,7 +47,7 @@ void TdcmCacheList::change(const FrameKey& key, const Change& change) {
 }
 
 void TdcmCacheList::makeRoom(const Place& filled) {
-    // A copy at the screen's size is several times as large as a slice and made anew in milliseconds; the
+    // Scaled copies are deleted first. They are larger than a slice and made anew in milliseconds, while a
     // slice has to be read again.
     for (const Place& place : FFiFO) {
         if (FSize <= FMaxSize) return;

@@ -26,7 +26,7 @@ public:
     void Forget(const void* asker, Urgency urgency);
 
 signals:
-    /// `key` as it was asked for: the image names the frame that the file really has.
+    /// `key` is the one asked for; the image names the frame that the file really has.
     void Loaded(const FrameKey& key, const LoadedImagePtr& image);
 
 private:

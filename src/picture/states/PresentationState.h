@@ -38,8 +38,8 @@ struct PRWindow {
     double center = 0, width = 0;
     QString function = {};  ///< (0028,1056), empty for the usual linear one
     Of of = ModalityValues;
-    /// What the reader has added to centre and width of each image's own window. The window above is then
-    /// for images that have none.
+    /// What the reader has added to centre and width of each image's own window. Images without a window get
+    /// the one above.
     struct Change {
         double center = 0, width = 0;
         bool operator==(const Change&) const = default;

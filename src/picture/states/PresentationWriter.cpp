@@ -99,7 +99,7 @@ private:
         QDateTime now = QDateTime::currentDateTime();
         if (m_state.LaterThan.isValid()) now = std::max(now, m_state.LaterThan.addMSecs(1));
         m_data.AddTag(PRTag::PresentationCreationDate, now.toString(QStringLiteral("yyyyMMdd")).toLatin1());
-        // To the millisecond: of two states of one study the later one counts.
+        // Written to the millisecond, since of two states of one study the later one counts.
         m_data.AddTag(PRTag::PresentationCreationTime, now.toString(QStringLiteral("HHmmss.zzz")).toLatin1());
         for (const PRLabel& label : PRLabels)
             if (m_state.m_label == label.group) m_data.AddTag(PRTag::ContentLabel, label.text);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What the two kinds with this number share. Their stored text has the angle behind the points.
+// The common part of the two perpendiculars, whose stored text has the angle behind the points.
 class RightAngled : public MeasurementKind {
 public:
     using MeasurementKind::MeasurementKind;

@@ -225,7 +225,7 @@ public:
                StoredFields::WholePixels(entry.points);
     }
 
-    // By the even-odd rule.
+    // Finds the pixels inside by the even-odd rule.
     std::vector<std::pair<int, int>> Covers(const MeasurementEntry& region, int row) const override {
         const double y = row + 0.5;
         std::vector<double> crossings;
