@@ -88,7 +88,7 @@ void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Wo
     pool->start(std::move(run), priority);
 }
 
-/// Does `work` in another thread when nothing waits for its end. A failure is a line in the log.
+/// Does `work` in another thread and reports no end. A failure is a line in the log.
 void RunInBackground(const char* source, std::function<void()> work, QThreadPool* pool = &Workers());
 
 /// Calls `question` in the UI thread, where `owner` lives, and waits for its answer: for background work that

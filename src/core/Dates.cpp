@@ -152,7 +152,7 @@ QString ReplaceMonthNames(const QString& text) {
     QString result = text;
     for (int month = 1; month <= 12; ++month) {
         const QString name = settings.ShortMonthName(month);
-        // Where the name is a number itself ("3" and a sign for month), it can stay.
+        // A name that is a number itself ("3" and a sign for month) can stay.
         if (name.isEmpty() || name[0].isDigit()) continue;
         const qsizetype at = result.indexOf(name);
         if (at >= 0) result.replace(at, name.size(), QString("%1").arg(month, 2, 10, QChar('0')));

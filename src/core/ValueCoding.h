@@ -23,7 +23,8 @@ struct CodingKeys {
 /// numbers.
 QString EncryptString(const QString& text, quint16 startKey);
 QString DecryptString(const QString& text, quint16 startKey);
-/// In blocks, so of any size. The destination may be the source; it is never half written. Throws Error.
+/// Scramble and unscramble a file of any size. The destination may be the source; it is never half written.
+/// Throws Error.
 void EncryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
 void DecryptFile(const QString& sourcePath, const QString& destPath, quint16 startKey);
 /// The bytes that EncryptFile would write for a file with this content.

@@ -7,7 +7,7 @@
 /// out of it, and links, are refused.
 class ZipArchive {
 public:
-    /// Both are called in the thread that unpacks.
+    /// Questions during the work, asked in the thread that unpacks.
     struct Questions {
         /// Asks for a password. An empty answer cancels, or only leaves out the present entry when another
         /// encrypted one has been opened. `again`: the last password was wrong.

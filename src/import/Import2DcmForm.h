@@ -137,11 +137,11 @@ private:
     QStringList Messages;
 
     // The window's own folders, below those that other windows use, too
-    const QString m_spooler, m_converter;         ///< of staged files; of finished objects, scans and stills
-    QString m_folder;                             ///< from which files were opened last
-    QStringList m_waitingFiles;                   ///< until the window is shown
-    QStringList m_problems;                       ///< of the files opened last
-    QList<std::pair<QString, bool>> m_unwritten;  ///< files to try again; whether temporary
+    const QString m_spooler, m_converter;  ///< for staged files; for finished objects, scans and stills
+    QString m_folder;                      ///< from which files were opened last
+    QStringList m_waitingFiles;            ///< wait until the window is shown
+    QStringList m_problems;                ///< of the files opened last
+    QList<std::pair<QString, bool>> m_unwritten;        ///< files to try again, and whether each is temporary
     std::unique_ptr<KeptFiles> m_photographs, m_scans;  ///< of the watched folder; of this computer
     int m_reading = 0;        ///< calls of OfferObjects that still look for patients
     int m_import = 0;         ///< counts the times the window was closed

@@ -63,7 +63,7 @@ public:
     struct Result {
         int stored = 0, failed = 0, all = 0;
         bool isCancelled = false;
-        QStringList details{};  ///< which were not stored, and why
+        QStringList details{};  ///< the pictures that were not stored, and why
         bool canSend = false;
     };
     TImportInfoDialog(const Result& result, QWidget* AOwner = nullptr);

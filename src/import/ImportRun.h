@@ -35,7 +35,7 @@ public:
     ~ImportRun() override;
 
     void Start() { Next(); }
-    void Cancel() { m_isCancelled = true; }  ///< after the object under way
+    void Cancel() { m_isCancelled = true; }  ///< ends the run after the present object
 
 signals:
     /// `stored` is its file in the image box, empty when the server took it. With a problem it was not

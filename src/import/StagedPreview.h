@@ -66,7 +66,7 @@ private:
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
     int FMode = 1;                       ///< what the mouse does: 0 text, 1 window, 12 shutter
-    std::optional<GreyWindow> m_before;  ///< when the mouse was pressed; empty when it is not
+    std::optional<GreyWindow> m_before;  ///< the window when the mouse was pressed; empty when it is not
     int m_editing = 0;
     QThreadPool m_pool;  ///< of one thread: changes keep their order
     TprivatePRContainer m_windows;

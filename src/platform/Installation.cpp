@@ -37,7 +37,8 @@ constexpr QFile::Permissions owner = QFile::ReadOwner | QFile::WriteOwner;
 bool canListen(int port) {
     const int handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (handle < 0) return false;
-    // So a port whose last connections are still closing counts as free, as it does for the server.
+    // With this option a port whose last connections are still closing counts as free, as it does for the
+    // server.
     const int reuse = 1;
     setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     sockaddr_in address = {};

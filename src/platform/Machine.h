@@ -14,7 +14,7 @@ public:
     /// Lets the program keep some megabytes that it has freed. For programs that need buffers of the same
     /// size again and again, and would spend much time on asking the system for them.
     static void keepFreedMemory();
-    /// Gives back what this program has freed and still holds: after work that took very much.
+    /// Gives freed memory back to the system. Call after work that needed very much.
     static void returnFreeMemory();
 
     /// Whether a path lies on a disc that is built in: not on a network, nor on a medium that can be taken

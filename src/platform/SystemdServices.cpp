@@ -28,7 +28,7 @@ QByteArray quoted(const QString& path) {
     return "\"" + text + "\"";
 }
 
-// A line break would begin a setting of its own.
+// Whether a text has control characters. In a unit file a line break would begin another setting.
 bool hasControls(const QString& text) {
     return std::any_of(text.begin(), text.end(),
                        [](QChar sign) { return sign.category() == QChar::Other_Control; });

@@ -30,7 +30,7 @@
 
 namespace {
 
-// Sections that are no form's; their English texts are written by hand.
+// Sections that belong to no form; their English texts are written by hand.
 const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
 
 // Callers give this window its title, so it has no text: that would replace all of their titles.

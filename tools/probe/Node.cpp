@@ -20,7 +20,7 @@ std::unique_ptr<TDCMNetClass> takeNode(QStringList& args) {
     const QRegularExpressionMatch match = form.match(args.value(0));
     if (!match.hasMatch()) throw UsageError();
     args.removeFirst();
-    // A failure is told once, by the command.
+    // Nothing is logged, since the command itself reports failures.
     TLogger::getInstance()->SetLogDestination(0);
     auto client = std::make_unique<TDCMNetClass>();
     client->SetRemoteAET(match.captured(1));

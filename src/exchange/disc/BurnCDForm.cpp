@@ -355,7 +355,7 @@ void TBurnCDForm::showEvent(QShowEvent* event) {
     InitializeDrives();
 }
 
-// Called however the window is closed.
+// Every way to close the window ends here.
 void TBurnCDForm::done(int result) {
     if (m_isWorking) return;
     const QString folder = edProjectDirectory->text();

@@ -20,7 +20,7 @@ void logLine(std::uint32_t level, const char* text) {
     log(QString::fromUtf8(text), level < std::size(levels) ? levels[level] : LOG_DEBUG);
 }
 
-/// Holds the time, so that two discs of one day have different names.
+/// The disc's name. It has the time in it, so that two discs of one day differ.
 QString volumeName() {
     return "DCM_" + QDateTime::currentDateTime().toString("yyMMddHHmmss");
 }

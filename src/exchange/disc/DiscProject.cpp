@@ -432,7 +432,7 @@ void DiscProject::AddDiscFiles() {
     }
     if (m_order.withViewer && ViewerAmong(files).isEmpty())
         TLogger::getInstance()->LogError(Folders::discFiles() + "Pellam not found.", logSource);
-    if (m_order.withAutorun && QFile::exists(m_work + "Pellam.exe"))  // only Windows reads it
+    if (m_order.withAutorun && QFile::exists(m_work + "Pellam.exe"))  // only Windows reads autorun files
         WriteFile(m_work + "autorun.inf", "[autorun]\r\nopen=Pellam.exe\r\n");
     if (!m_pages && !m_order.withViewer) return;
     const QString banner = m_work + "IHE_PDI/BANNER.JPG";

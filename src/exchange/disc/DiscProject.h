@@ -24,7 +24,7 @@ struct DiscOrder {
     bool withAutorun = false;
     bool toLittleEndian = false;  ///< objects uncompressed, as every program reads them
     QString institution;
-    qint64 size = 0;  ///< bytes that it needs, estimated
+    qint64 size = 0;  ///< estimated size of the project in bytes
 };
 
 /// How the making of a project ended.

@@ -64,5 +64,5 @@ private:
     QStringList m_modalities;
     qsizetype m_studyLine = -1;  ///< the study's line in m_index; FinishStudy writes it
     QString m_series;
-    int m_object = 0;  ///< number on the series' page
+    int m_object = 0;  ///< number of the last object on the series' page
 };

@@ -12,8 +12,8 @@ namespace {
 class PageReader {
 public:
     Letter Read(const QString& page) {
-        // In this order: comments, titles and scripts, which nobody sees; tags, with "h" for all headings;
-        // named characters; blanks; text, as "CRP <5".
+        // The pieces of a page, in this order: comments, titles and scripts, which nobody sees; tags, with
+        // "h" for all headings; named characters; blanks; text, as "CRP <5".
         static const QRegularExpression pieces(
             "<!--.*?(?:-->|\\z)|<title\\b[^<]*+|<(style|script|xml)\\b[^>]*+(?<!/)>.*?(?:</\\1\\s*+>?|\\z)"
             "|<(/?)(h(?=[1-6]\\b)|[a-z!?][^\\s/>]*+)"

@@ -32,7 +32,8 @@ public:
     MailRun(Order order, std::shared_ptr<Pseudonyms> pseudonyms, QObject* parent = nullptr);
     ~MailRun() override;
 
-    /// Asked when not everything can go along; false ends the mailing. Without it nothing incomplete is sent.
+    /// Asks whether to send the mail without what is missing; false ends the mailing. Without this function
+    /// nothing incomplete is sent.
     std::function<bool(const QStringList& missing)> OnMissing;
     void Start();
     /// The files that the database had when the mail was made.

@@ -36,7 +36,7 @@ public:
     bool IsRunning() const { return m_isRunning; }
     /// Stops the running command, which still reports its end.
     void Cancel() { *std::exchange(m_cancelled, std::make_shared<std::atomic<bool>>(false)) = true; }
-    /// For other work in other threads: a function that says whether Cancel() has been called since.
+    /// A function by which work in other threads learns whether Cancel() has been called since.
     std::function<bool()> Cancelled() const {
         return [flag = m_cancelled] { return flag->load(); };
     }
@@ -48,7 +48,7 @@ public:
 
 signals:
     void Connected(int count, qint64 size);
-    void Found(const QList<MailboxEntry>& entries, int done, int count);  ///< some of them, in order
+    void Found(const QList<MailboxEntry>& entries, int done, int count);  ///< some of the mails, in order
     void Checked(const MailboxState& state);
     void Receiving(int mail, qint64 bytes);
     void Retrieved(const MailResult& result, const QList<ReceivedMail>& mails);
@@ -57,7 +57,7 @@ signals:
 private:
     template <class Work, class Use>
     void Run(Work work, Use use);
-    /// A function by which workers let `tell` run in the UI thread, as long as this object exists.
+    /// Returns a function by which workers run another one in the UI thread, as long as this object exists.
     std::function<void(std::function<void(MailboxWork&)>)> Teller();
 
     std::shared_ptr<std::atomic<bool>> m_cancelled = std::make_shared<std::atomic<bool>>(false);

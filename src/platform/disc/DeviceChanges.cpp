@@ -111,7 +111,7 @@ private:
         });
     }
 
-    /// Calls everybody who still listens when the turn comes.
+    /// Calls each listener, unless it was removed before its turn.
     template <class Call>
     void call(const Call& notice) {
         std::vector<int> numbers;

@@ -11,7 +11,7 @@
 #include "ui/dialogs/LightBoxForm.h"
 
 static const GalleryPage keyboard("keyboard", [] {
-    // A window with a few commands, two of them bound.
+    // A window with a few commands, two of which have shortcuts.
     static QWidget window;
     window.setObjectName("ExampleForm");
     delete window.findChild<CommandTable*>();
