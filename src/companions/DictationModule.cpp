@@ -98,7 +98,7 @@ TDictateAnswer::Problem TDictationModule::Dictate(const TDictateData& data) cons
     std::array<char16_t, fileNameSize + 1> program{};  // enough, whether the size counts bytes or characters
     if (!FCheckNCHDictation(program.data(), fileNameSize)) return TDictateAnswer::NotRunning;
     FActivateNCHDictation(program.data(), u"");
-    // Without a new dictation the fields would go into the one before.
+    // Without a new dictation the fields would be written into the last one.
     if (!FNewDictate(Utf16(validDictationName(data.DictationName)), u"")) return TDictateAnswer::Refused;
     bool isComplete = true;
     for (const Field& field : fields)

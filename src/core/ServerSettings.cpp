@@ -150,7 +150,7 @@ void TServerSettings::UpdateAETitleAndPortOnServerConfig() {
         document.Parse(text.constData(), nullptr, TIXML_ENCODING_LEGACY);
         if (document.Error()) throw Error(FConfigFilePath + ": " + QString::fromUtf8(document.ErrorDesc()));
 
-        // In place, so that the administrator's layout and comments stay as they are.
+        // Changes only this start tag, so that the administrator's layout and comments stay as they are.
         const qsizetype start = placeOf(childOf(&childOf(document.RootElement(), "server"), "general"), text);
         const qsizetype end = text.indexOf('>', start);
         QByteArray tag = text.mid(start, end - start);

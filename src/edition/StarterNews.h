@@ -4,5 +4,5 @@
 /// the viewer's process ends.
 constexpr char ViewerIsCalled = 1, ViewerIsRunning = 2, ViewerIsShown = 3, ViewerHasClearedUp = 4;
 
-/// Set for a viewer that only removes what a killed one has left.
+/// The environment variable that makes a viewer only remove what a killed one has left.
 constexpr char clearsUp[] = "PELLAM_CLEARS_UP";

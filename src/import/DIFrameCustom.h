@@ -119,7 +119,7 @@ private:
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
-    bool m_makesSeveralStudies = false;  ///< the choice before a stored study ruled it out
+    bool m_makesSeveralStudies = false;  ///< was chosen before a stored study ruled it out
 };
 
 /// A human patient.

@@ -14,7 +14,7 @@ class QRadioButton;
 class QSpinBox;
 class TAddrManagerForm;
 
-/// Sends studies by e-mail: to whom, with which words, in which form.
+/// Asks for recipients, text and form of a mail, and sends studies with it.
 ///
 ///     form.SetStudies(ticked);
 ///     form.ShowModal();
