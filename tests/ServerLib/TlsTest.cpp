@@ -37,7 +37,9 @@ protected:
     static bool succeeds(const QString& program, const QStringList& arguments) {
         QProcess process;
         process.start(program, arguments);
-        return process.waitForFinished(60000) && process.exitCode() == 0;
+        // A peer that writes to a closed connection is killed by a signal. Its exit code is 0 then.
+        return process.waitForFinished(60000) && process.exitStatus() == QProcess::NormalExit &&
+               process.exitCode() == 0;
     }
 
     // Whether DCMTK's echoscu gets an answer.
