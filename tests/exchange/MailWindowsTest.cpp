@@ -97,8 +97,9 @@ protected:
     static TNyInfo& Info() { return *TConfig::GetInstance()->GetInfo(); }
 
     // Stores a study and returns it ticked. The paths of its files are added to `stored`.
-    TStudyInfo Import(int slices) {
+    TStudyInfo Import(int slices, const QString& patient = "Phantom^Anna") {
         Phantom phantom(Phantom::CT);
+        phantom.patientName = phantom.patientId = patient;
         phantom.columns = phantom.rows = 512;
         phantom.slices = slices;
         for (const QString& file : phantom.write(installation.path("new")))
@@ -295,6 +296,28 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     Write(study);
     EXPECT_EQ(press({}), QStringList("The mail could not be made. Nothing was sent."));
     EXPECT_EQ(peer.mails().size(), 1);
+}
+
+TEST_F(MailWindows, EveryStudyThatIsMissingIsNamedOnce) {
+    const TStudyInfo here = Import(1), ida = Import(1, "Holm^Ida"), ole = Import(1, "Berg^Ole");
+    TStudyInfo away = Import(1, "Lund^Eva");
+    away.Server = "Archive";
+    away.ServerIP = "127.0.0.1";
+    away.ServerPort = "1";
+    for (const TStudyInfo& study : {ida, ole, away})
+        ASSERT_TRUE(Archive::Instance().Delete(study.StudyInstanceUID));
+    away.Local = false;
+    for (const TArrStudyInfo& others : {TArrStudyInfo{ida, ole}, TArrStudyInfo{away, ole}}) {
+        Write(here);
+        send->SetStudies(TArrStudyInfo{here} + others);
+        PreparedAnswers answers;
+        send->findChild<QPushButton*>("Button1")->click();
+        ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); }));
+        const QString told = answers.Details().first();
+        EXPECT_EQ(told.split('\n').size(), 2) << told.toStdString();
+        for (const TStudyInfo& study : others)
+            EXPECT_TRUE(told.contains(study.PatientName.section('^', 0, 0))) << told.toStdString();
+    }
 }
 
 TEST_F(MailWindows, AMissingPartIsTold) {

@@ -174,6 +174,7 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     m_retrieve = 0;
     for (const TJobFailure& failure : job.Failures()) {
         m_notRetrieved << failure.What + ": " + failure.Reason;
+        m_named << failure.StudyInstanceUID;
         // The images here belong to another patient than the archive names.
         if (failure.Reason == storedAsOthers) m_refused << failure.StudyInstanceUID;
     }
@@ -190,7 +191,7 @@ void MailRun::Prepare() {
         const TStudyInfo study = WithObjects(ticked);
         const bool isEmpty = std::all_of(study.Series.begin(), study.Series.end(),
                                          [](const TSeriesInfo& series) { return series.Images.isEmpty(); });
-        if (isEmpty && m_notRetrieved.isEmpty()) m_notRetrieved << nameOf(ticked);
+        if (isEmpty && !m_named.contains(ticked.StudyInstanceUID)) m_notRetrieved << nameOf(ticked);
         for (const TSeriesInfo& series : study.Series)
             if (!isEmpty && series.Images.isEmpty()) m_notRetrieved << nameOf(ticked) + ", " + series.SerDesc;
         studies << study;

@@ -60,7 +60,8 @@ private:
     const std::shared_ptr<Pseudonyms> m_pseudonyms;
     std::shared_ptr<Folder> m_folder;
     std::shared_ptr<MailContent> m_content;
-    QStringList m_notRetrieved, m_refused;  ///< texts for the user; UIDs of studies that must not be sent
-    int m_retrieve = 0;                     ///< the job that is waited for
+    QStringList m_notRetrieved;      ///< texts for the user
+    QStringList m_named, m_refused;  ///< UIDs of studies that these texts name, and that must not be sent
+    int m_retrieve = 0;              ///< the job that is waited for
     Flag m_cancelled = std::make_shared<std::atomic<bool>>(false);
 };
