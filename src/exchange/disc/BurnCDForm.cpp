@@ -112,6 +112,17 @@ QStringList patientsOf(const QString& directory) {
     return names;
 }
 
+/// A project in the folder that is shared with the robot. Deleted unless the robot has taken it.
+struct RobotProject {
+    ~RobotProject() {
+        if (!isTaken)
+            RunInBackground(exportSource,
+                            [folder = folder] { DeleteFolder(folder, QFileInfo(folder.chopped(1)).path()); });
+    }
+    const QString folder;  ///< with "/" at its end
+    bool isTaken = false;
+};
+
 }  // namespace
 
 TBurnCDForm::TBurnCDForm(QWidget* AOwner)
@@ -694,13 +705,19 @@ void TBurnCDForm::HandOver(const QString& address) {
         GetLogger()->LogError("Carrow subdirectory (" + folder + ") could not be created.", exportSource);
         return Tell(folder + ' ' + Messages[CouldNotBeCreated]);
     }
+    const auto project = std::make_shared<RobotProject>(folder);
     // The robot reads with an account of its own, so the folder gets the share's permissions back.
     const QFile::Permissions permissions = QFile::permissions(folder);
-    CreateProject(Target::Robot, folder, [this, address, folder, permissions] {
-        QFile::setPermissions(folder, permissions);
+    CreateProject(Target::Robot, folder, [this, address, project, permissions] {
+        QFile::setPermissions(project->folder, permissions);
         LockControls();
         RunInBackground(
-            this, [address, folder] { return RobotClient::Burn(address, folder); },
+            this,
+            [address, project] {
+                const RobotClient::Answer answer = RobotClient::Burn(address, project->folder);
+                project->isTaken = answer.result == RobotClient::Result::Done;
+                return answer;
+            },
             [this](const auto& answer) {
                 UnlockControls();
                 if (!answer) return Tell(Messages[RobotFailed], answer.Problem());

@@ -7,10 +7,12 @@
 #include <QTest>
 
 #include "DiscArchive.h"
+#include "core/Files.h"
 #include "core/Workers.h"
 #include "exchange/disc/BurnCDForm.h"
 #include "exchange/disc/CDSize.h"
 #include "platform/Folders.h"
+#include "support/FileContent.h"
 #include "support/FileRecorders.h"
 #include "ui/PreparedAnswers.h"
 
@@ -40,6 +42,14 @@ protected:
         Button(name)->click();
         EXPECT_TRUE(QTest::qWaitFor([this] { return !form->IsWorking(); }, patience));
         QTest::qWait(0);
+    }
+    /// The folder that this computer shares with the robot.
+    QString Share() const {
+        TCDBurnSettings& settings = *TConfig::GetInstance()->GetInfo()->GetCDBurnSettings();
+        settings.CarrowServerIPAddress = "127.0.0.1";
+        settings.CarrowProjectPath = archive.installation.path("share");
+        EXPECT_TRUE(QDir().mkpath(settings.CarrowProjectPath) && QDir().mkpath(Folders::run()));
+        return settings.CarrowProjectPath;
     }
 
     DiscArchive archive;
@@ -180,11 +190,7 @@ TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
 }
 
 TEST_F(BurnCDFormTest, TheRobotGetsAFinishedProject) {
-    TCDBurnSettings& settings = *TConfig::GetInstance()->GetInfo()->GetCDBurnSettings();
-    settings.CarrowServerIPAddress = "127.0.0.1";
-    settings.CarrowProjectPath = archive.installation.path("share");
-    QDir().mkpath(settings.CarrowProjectPath);
-    QDir().mkpath(Folders::run());
+    const QString share = Share();
     Run("btnCarrow");
     ASSERT_EQ(answers.Asked(), QStringList("Error: Communication with Robot Client failed!"));
 
@@ -204,8 +210,33 @@ TEST_F(BurnCDFormTest, TheRobotGetsAFinishedProject) {
     answers.Press(QMessageBox::Yes);
     Button("btnCarrow")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !form->isVisible() && !folder.isEmpty(); }, patience));
-    EXPECT_TRUE(folder.startsWith(settings.CarrowProjectPath + '/')) << qPrintable(folder);
+    EXPECT_TRUE(folder.startsWith(share + '/')) << qPrintable(folder);
     EXPECT_TRUE(isComplete);
-    EXPECT_EQ(QFile::permissions(folder), QFile::permissions(settings.CarrowProjectPath))
-        << "it reads with an account of its own";
+    EXPECT_EQ(QFile::permissions(folder), QFile::permissions(share)) << "it reads with an account of its own";
+    Workers().waitForDone();
+    EXPECT_TRUE(QFile::exists(folder + "DICOMDIR")) << "it reads the project when its turn comes";
+}
+
+TEST_F(BurnCDFormTest, NoImagesStayInTheSharedFolderWhenTheRobotDoesNotGetThem) {
+    const QDir share(Share());
+    const auto isEmpty = [&] {
+        return share.isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    };
+    QLocalServer robot;
+    ASSERT_TRUE(robot.listen(Folders::run() + "RobotPipe"));
+    const QString image = WithObjects(ticked[0]).Series[0].Images[1].ImgFilename;
+    const QByteArray whole = contentOf(image);
+    ASSERT_TRUE(QFile::resize(image, whole.size() - 100));
+    answers.Press(QMessageBox::No);
+    Run("btnCarrow");
+    ASSERT_EQ(answers.Asked().size(), 1) << "whether to go on without the damaged image";
+    EXPECT_TRUE(QTest::qWaitFor(isEmpty, patience));
+
+    WriteFile(image, whole);
+    // The robot answers the first question, and is gone when the project is ready.
+    QObject::connect(&robot, &QLocalServer::newConnection, &robot, &QLocalServer::close);
+    Run("btnCarrow");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }, patience));
+    EXPECT_EQ(answers.Asked().last(), "Error: Communication with Robot Client failed!");
+    EXPECT_TRUE(QTest::qWaitFor(isEmpty, patience));
 }
