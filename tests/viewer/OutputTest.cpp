@@ -161,6 +161,27 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
     EXPECT_EQ(Archive::Instance().SeriesOf(ida.StudyInstanceUID).size(), 2);
 }
 
+TEST_F(Output, ANewCaptureSeriesTakesNoNumberThatIsInUse) {
+    const TStudyInfo study = Series("Holm^Ida", 2);
+    Open({study});
+    const auto capture = [&](int count) {
+        Run("CreatenewSecCapseries1");
+        ASSERT_TRUE(Until([&] { return Parts().created.Files().size() == count; }));
+    };
+    capture(1);
+    Phantom other(Phantom::CT);
+    other.patientName = other.patientId = study.PatientID;
+    other.studyUid = study.StudyInstanceUID;
+    other.seriesNumber = Archive::Instance().NextSeriesNumber(study.StudyInstanceUID);
+    Import(other);
+    capture(2);
+    QStringList numbers;
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(study.StudyInstanceUID))
+        numbers << series.SeriesNumber;
+    EXPECT_EQ(numbers.size(), 4);
+    EXPECT_EQ(numbers.removeDuplicates(), 0) << numbers.join(' ').toStdString();
+}
+
 TEST_F(Output, ACaptureIsOfferedForTheArchiveAlsoWhenTheWindowIsClosedAtOnce) {
     TStudyInfo study = Series("Holm^Ida", 2);
     study.Server = "Archive";

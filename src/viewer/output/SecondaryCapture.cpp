@@ -105,10 +105,10 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
                                      TConfig::GetInstance()->GetInfo()->GetCustomSettings()->InstitutionName);
 
     Series series = m_series.value(study.StudyInstanceUID);
-    const bool isFirst = series.FSecCapSerNb == 0;
-    if (isFirst || !Append) {
+    if (series.FSecCapSerNb == 0 || !Append) {
+        // The archive does not know a capture yet that is still being stored.
         series.FSecCapSerNb =
-            isFirst ? Archive::Instance().NextSeriesNumber(study.StudyInstanceUID) : series.FSecCapSerNb + 1;
+            std::max(Archive::Instance().NextSeriesNumber(study.StudyInstanceUID), series.FSecCapSerNb + 1);
         series.FSecCapImgNb = 1;
         series.FSecCaptureUID = GenerateUID(3);
         AskDescription(series);
