@@ -93,8 +93,11 @@ TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     Click(page, "btnChange");
     page.findChild<NodeModel*>()->Move(0, 1);
 
+    Click(page, "btnClear");
     Type(page, "edDicomName", "Third");
     Type(page, "edDicomAET", "THIRD");
+    Type(page, "edDicomIP", "10.0.0.3");
+    Type(page, "edDicomPort", "104");
     bool isTold = false;
     Info()->Observers()->AddDicomSettingsObserver(&form, [&] { isTold = true; });
     Click(form, "btnSave");
@@ -144,7 +147,12 @@ TEST_F(DicomSettingsFormTest, WhatIsTypedIsSavedOrSaysWhyNot) {
     save->click();
     EXPECT_EQ(Info()->GetDicomSettings()->GetDicomNode("First")->Port, "106");
     form.show();
-    Type(page, "edDicomName", "First");
+    ClickCell(page, 0, 1);
+    Type(page, "edDicomName", "Renamed");
+    save->click();
+    EXPECT_EQ(SavedNames(), QStringList("Renamed")) << "a corrected name makes no second node";
+    form.show();
+    Type(page, "edDicomName", "Renamed");
     for (const char* field : {"edDicomAET", "edDicomIP", "edDicomPort"}) Type(page, field, "1");
     EXPECT_TRUE(says("There is already an entry of this name."));
 }

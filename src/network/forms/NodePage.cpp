@@ -252,10 +252,10 @@ void NodePage::btnDeleteClick() {
 }
 
 bool NodePage::TakePendingEntry() {
-    if (btnAdd->isEnabled())
-        btnAddClick();
-    else if (btnChange->isEnabled())
+    if (btnChange->isEnabled())
         btnChangeClick();
+    else if (btnAdd->isEnabled())
+        btnAddClick();
     if (m_problem->text().isEmpty()) return true;
     Mark(m_problem, "kind", "danger");
     FocusName();
