@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -480,4 +481,35 @@ TEST_F(Reports, ACategoryOfTextModulesIsNotDeletedByOneClick) {
     remove(model->index(0, 0));
     EXPECT_EQ(answers.Asked().size(), 1) << "a single one goes without a question";
     EXPECT_EQ(model->rowCount(), 0);
+}
+
+TEST_F(Reports, TextModulesThatCannotBeSavedKeepNobodyInTheWindow) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("half");
+    auto* modules = Writer()->findChild<QTreeView*>("MacroTree");
+    const QString inTheWay = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "ReportPresets.xml";
+    ASSERT_TRUE(QDir().mkpath(inTheWay + "/folder"));
+    PreparedAnswers answers;
+    answers.Use([](QDialog& query) {
+        query.findChild<QLineEdit*>("edText")->setText("clear");
+        return int(QDialog::Accepted);
+    });
+    QTimer::singleShot(0, modules, [] {
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        menu->setActiveAction(menu->actions().first());
+        QTest::keyClick(menu, Qt::Key_Return);
+    });
+    Writer()->findChild<QToolButton*>("btnMacroMenu")->click();
+    ASSERT_EQ(modules->model()->rowCount(), 1);
+
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayLeaveStudies());
+    EXPECT_FALSE(Writer()->isVisible());
+    EXPECT_EQ(answers.Asked().last(), "The text modules could not be saved.");
+
+    ASSERT_TRUE(QDir(inTheWay).removeRecursively());
+    Begin();
+    EXPECT_EQ(modules->model()->rowCount(), 1) << "they are saved as soon as there is room";
+    EXPECT_TRUE(QFile::exists(inTheWay));
 }

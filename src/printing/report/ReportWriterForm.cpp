@@ -708,11 +708,9 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
                                         text("ReportFinishLater", "Finish later")}})
             : QMessageBox::Yes;
     if (answer != QMessageBox::Yes && answer != QMessageBox::Ignore) return event->ignore();
-    if (!m_modules->Keep()) {
+    if (!m_modules->Keep())
         ShowMessage(this, {.text = text("ModulesNotSaved", "The text modules could not be saved."),
                            .type = QMessageBox::Critical});
-        return event->ignore();
-    }
     tmAssignNewDCMObject->stop();
     m_keepSoon->stop();
     if (answer == QMessageBox::Ignore)

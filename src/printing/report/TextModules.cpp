@@ -64,8 +64,8 @@ QWidget* TextModules::Tree() const {
 }
 
 void TextModules::Load() {
+    if (!Keep()) return;
     m_modules->Load(moduleFile(), TConfig::GetInstance()->GetInfo()->InstallDir() + "ReportPresets.cfg");
-    m_isStored = true;
 }
 
 void TextModules::Store() {

@@ -11,6 +11,7 @@ class TextModules : public TFoldPanel {
 public:
     TextModules();
 
+    /// Reads the stored modules, unless changes are left that could not be stored.
     void Load();
     /// Each change is stored at once. This tries once more what could not be stored; false when it fails
     /// again.
