@@ -342,6 +342,13 @@ TEST_F(Steward, AnUnreadableFileIsReportedAndKept) {
     EXPECT_EQ(File(), damaged);
 
     Sheet sheet;
+    QWidget* page = sheet.Page("password");
+    control<QCheckBox>(page, "enabled")->click();
+    enter(control<QLineEdit>(page, "password"), "secret");
+    sheet.Press("btnOK");
+    EXPECT_EQ(m_answers.Asked().last(), "The two passwords differ.");
+    EXPECT_EQ(File(), damaged);
+    control<QCheckBox>(page, "enabled")->click();
     sheet.Press("btnOK");
     EXPECT_EQ(Stored().server.general.aetitle, "SERVER");
     const QDir folder = QFileInfo(path).dir();

@@ -236,17 +236,11 @@ bool CAdminSheet::Save() {
     return false;
 }
 
-// A page that cannot be left keeps the window open. Changes that are in the configuration already are saved
-// all the same.
 void CAdminSheet::OnOK() {
     if (m_locked) return accept();
-    const bool complete = CurrentPage()->OnKillActive();
-    if (complete)
-        for (CAdminPage* page : m_allPages) page->OnApply();
-    if (IsModified()) {
-        if (!MayTakeEffect() || !SaveAndRestart()) return;
-    }
-    if (complete) accept();
+    if (!CurrentPage()->OnKillActive()) return;
+    for (CAdminPage* page : m_allPages) page->OnApply();
+    if (!IsModified() || (MayTakeEffect() && SaveAndRestart())) accept();
 }
 
 // Saves only when the server could be stopped. One that goes on would take the settings at some later start,
