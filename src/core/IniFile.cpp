@@ -181,21 +181,23 @@ void IniFile::WriteBool(const QString& section, const QString& key, bool value) 
 }
 
 void IniFile::DeleteKey(const QString& section, const QString& key) {
-    const Line* const found = FindLine(section, key);
-    if (!found) return;
+    if (!ValueExists(section, key)) return;
     Section& target = Writable(FindSection(section));
-    target.lines.erase(target.lines.begin() + (found - target.lines.data()));
-    target.index.clear();
-    for (size_t i = target.lines.size(); i-- > 0;) {
-        if (!target.lines[i].key.isEmpty()) target.index[target.lines[i].key.toCaseFolded()] = qsizetype(i);
+    while (const Line* const found = FindLine(section, key)) {
+        target.lines.erase(target.lines.begin() + (found - target.lines.data()));
+        target.index.clear();
+        for (size_t i = target.lines.size(); i-- > 0;) {
+            if (!target.lines[i].key.isEmpty())
+                target.index[target.lines[i].key.toCaseFolded()] = qsizetype(i);
+        }
     }
     m_changes.push_back({section, key, {}});
 }
 
 void IniFile::EraseSection(const QString& section) {
-    const Section* const found = FindSection(section);
-    if (!found) return;
-    m_sections.erase(m_sections.begin() + (found - m_sections.data()));
+    if (!SectionExists(section)) return;
+    while (const Section* const found = FindSection(section))
+        m_sections.erase(m_sections.begin() + (found - m_sections.data()));
     m_changes.push_back({section, {}, {}});
 }
 

@@ -80,6 +80,17 @@ TEST_F(IniFiles, KeysAreFoundAfterOthersWereDeletedOrAdded) {
     EXPECT_FALSE(file.SectionExists("S"));
 }
 
+TEST_F(IniFiles, WhatIsDeletedIsGoneAlsoWhenItStoodThereTwice) {
+    Write(Data("x.ini"), "[A]\nOne=1\nTwo=2\none=3\n[B]\nThree=3\n[C]\n[b]\nThree=4\n");
+    IniFile file(Data("x.ini"));
+    file.DeleteKey("A", "One");
+    file.EraseSection("B");
+    EXPECT_FALSE(file.ValueExists("A", "One"));
+    EXPECT_FALSE(file.SectionExists("B"));
+    ASSERT_TRUE(file.UpdateFile());
+    EXPECT_EQ(Read(Data("x.ini")), utf16Of("[A]\r\nTwo=2\r\n[C]\r\n"));
+}
+
 TEST_F(IniFiles, AnUnreadableFileIsKeptBesideTheNewOne) {
     const QByteArray zeros(300, '\0');
     Write(Data("x.ini"), zeros);
