@@ -120,14 +120,26 @@ void likeInEveryScript(sqlite3_context* context, int, sqlite3_value** values) {
     sqlite3_result_int(context, matches(textOf(values[0]).toCaseFolded(), textOf(values[1]).toCaseFolded()));
 }
 
-// Whether a name in any spelling fits a pattern that is made of ComparableWord.
+// Part of a name, each of its words in the form of ComparableWord.
+QString formOfWords(const QString& part) {
+    QString form;
+    for (const QString& word : part.split(' ')) form += ComparableWord(word);
+    return form;
+}
+
+// Whether a name in any spelling fits a pattern of StudySearch. A blank in the pattern stands between two
+// words, which can be one part of the name or two.
 void isNameLike(sqlite3_context* context, int, sqlite3_value** values) {
-    const QString pattern = textOf(values[0]), name = textOf(values[1]);
+    QString pattern = textOf(values[0]);
+    const QString name = textOf(values[1]);
     const QChar first = name.isEmpty() ? QChar() : name[0].toUpper();
     const bool isPlain = first >= 'A' && first <= 'Z';
     // Most names begin with another letter, which is quick to see.
     const bool canFit = !pattern.isEmpty() && (!isPlain || pattern[0] == first || pattern[0] == '%');
-    sqlite3_result_int(context, canFit && matches(pattern, ComparableName(name)));
+    if (!canFit) return sqlite3_result_int(context, false);
+    QString spelling = ComparableName(name, formOfWords);
+    if (pattern.contains(' ') && !pattern.contains('^')) spelling.remove('^');
+    sqlite3_result_int(context, matches(pattern.remove(' '), spelling));
 }
 
 // Runs a step of the database. The one place that sees its errors.

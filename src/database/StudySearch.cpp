@@ -40,17 +40,19 @@ QString namePattern(const QString& typed) {
     return pattern(typed.trimmed()).replace(' ', '_');
 }
 
-// The typed name in the form of ComparableName, with "%" for each blank, so that "müller" finds
-// "MUELLER^HANS", too. Empty for what ComparableName leaves out.
+// The typed name with each word in the form of ComparableWord, so that "müller" finds "MUELLER^HANS", too.
+// Empty without letters, and for parts of the name that ComparableName leaves out.
 QString spellingPattern(const QString& typed) {
-    QStringList parts;
-    for (const QString& part : typed.trimmed().replace('?', '*').replace(' ', '*').split('^')) {
-        QStringList words;
-        for (const QString& word : part.split('*')) words << ComparableWord(word);
-        parts << words.join('%');
+    QString pattern, word;
+    for (const QChar character : typed.trimmed().replace('?', '*') + '^') {
+        if (QStringView(u" *^").contains(character))
+            pattern += ComparableWord(std::exchange(word, {})) + character;
+        else
+            word += character;
     }
-    const bool isWithoutLetters = QString(parts.join("")).remove('%').isEmpty();
-    return isWithoutLetters || parts.size() > 2 ? QString() : parts.join('^');
+    pattern.chop(1);
+    const bool hasLetters = pattern.contains(QRegularExpression("[^ *^]"));
+    return hasLetters && pattern.count('^') < 2 ? pattern.replace('*', '%') : QString();
 }
 
 QString isoDate(const QString& date) {

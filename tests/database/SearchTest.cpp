@@ -143,11 +143,13 @@ TEST_F(Search, ANameIsFoundInEverySpelling) {
     add(5, "5", "Weiß^Zoë^Ida", "", "CT", "");
     add(6, "6", "", "", "CT", "");
     add(7, "7", "Michael^Noel", "", "CT", "");
+    add(8, "8", "MARÍA ELENA^Rosa", "", "CT", "");
     const std::pair<const char*, const char*> cases[] = {{"müller*", "4"},      {"MULLER^jean-pierre*", "4"},
                                                          {"müller jean*", "4"}, {"*^jeanpierre*", "4"},
                                                          {"weiss*", "5"},       {"weis^*", ""},
                                                          {"oneil*", "2"},       {"o’neil, ann*", ""},
-                                                         {"*^*^ida*", "5"},     {"*el*", "47"},
+                                                         {"müller p*", ""},     {"maria elena r*", "8"},
+                                                         {"*^*^ida*", "5"},     {"*el*", "478"},
                                                          {"noe*", ""},          {"-*", ""},
                                                          {"*^noël*", "7"}};
     for (const auto& [typed, expected] : cases) {
