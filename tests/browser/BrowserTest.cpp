@@ -1539,6 +1539,21 @@ TEST_F(Browser, ACallWithANumberThatTwoPatientsHaveOpensNeither) {
     }
 }
 
+TEST_F(Browser, ACallForSeveralAccessionNumbersOpensTheStudiesOfAllPatients) {
+    for (const char* name : {"Holm^Ida", "Berg^Ole"}) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = phantom.patientId = phantom.accessionNumber = name;
+        phantom.slices = 1;
+        ASSERT_NE(ImportFileToDatabase(phantom.write(installation.path(name)).first(), false), "");
+    }
+    TCommandLineParser line;
+    line.SetCommandLine(
+        "/acc\x7FHolm^Ida\x7F"
+        "Berg^Ole");
+    EXPECT_EQ(OutsideCalls(form.get()).RemoteOpenStudy(line, false), CallEnd::Opened);
+    EXPECT_EQ(Opened().size(), 2);
+}
+
 TEST_F(Browser, ACallMeansWhomItsFileNamedThen) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1").arg(id), id);
     const QString file = installation.path("patient.gdt");

@@ -64,16 +64,18 @@ TStudyKeys keysOf(const TRisStudyRecord& record) {
     return keys;
 }
 
-// Two hospitals can have given the same number.
-bool areOfSeveral(const SharedStudies& studies) {
-    QMap<QString, PatientIdentity> patients;
+// Two hospitals can have given the same number. A call for several accession numbers may be for several
+// patients, so only studies with the same one are compared.
+bool areOfSeveral(const SharedStudies& studies, const TStudyKeys& keys) {
+    const bool asksForSeveral = keys.AccessionNumbers.size() > 1;
+    QMap<QStringList, PatientIdentity> patients;
     for (const SharedStudy& study : studies)
-        patients[study->PatientName + '\n' + study->PatientBD] = study->Patient();
-    return std::any_of(patients.cbegin(), patients.cend(), [&](const PatientIdentity& one) {
-        return std::any_of(patients.cbegin(), patients.cend(), [&](const PatientIdentity& other) {
-            return Compare(one, other) == PatientMatch::Another;
-        });
-    });
+        patients[{asksForSeveral ? study->AccessionNumber : QString(), study->PatientName,
+                  study->PatientBD}] = study->Patient();
+    for (auto one = patients.cbegin(); one != patients.cend(); ++one)
+        for (auto other = patients.cbegin(); other != patients.cend(); ++other)
+            if (one.key()[0] == other.key()[0] && Compare(*one, *other) == PatientMatch::Another) return true;
+    return false;
 }
 
 QString choosePatient() {
@@ -209,7 +211,8 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
                                                                "The call is for %s, but this patient ID "
                                                                "is that of %s"),
                                          {NameAndBirthDate(*patient), NameAndBirthDate(*study)}));
-    if (keys.StudyInstanceUIDs.isEmpty() && areOfSeveral(found)) return show(CallEnd::List, choosePatient());
+    if (keys.StudyInstanceUIDs.isEmpty() && areOfSeveral(found, keys))
+        return show(CallEnd::List, choosePatient());
     if (patient && found.size() > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return show(CallEnd::List,
                     TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
@@ -290,7 +293,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
 void OutsideCalls::OpenLocal(const TRisStudyRecord& record) {
     const TStudyKeys keys = keysOf(record);
     const SharedStudies found = Archive::Instance().Find(keys);
-    if (areOfSeveral(found)) {
+    if (areOfSeveral(found, keys)) {
         ListFound(keys);
         return void(ShowList(CallEnd::List, choosePatient(), record.Append));
     }
@@ -317,7 +320,8 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
         }
     if (wanted.isEmpty()) return OpenLocal(record);
     parts.mask->ClearStudyUID();
-    if (areOfSeveral(found)) return void(ShowList(CallEnd::List, choosePatient(), record.Append));
+    if (areOfSeveral(found, keysOf(record)))
+        return void(ShowList(CallEnd::List, choosePatient(), record.Append));
     // Archives do not have today's study yet, so local ones are opened, too. Those of another patient with
     // the same ID are only listed.
     SharedStudies local = Archive::Instance().Find(keysOf(record));
