@@ -203,7 +203,7 @@ QString patternOf(const QString& word) {
     QStringList spelled;
     for (const QChar letter : letters)
         spelled << (QStringView(u"AOU").contains(letter) ? letter + QString("E?") : letter);
-    if (!isShort) return spelled.join(R"((?:['’\p{Pd}]| (?-i:(?=\p{Lu})))?)");
+    if (!isShort) return spelled.join(R"((?:['`´‘’ʼ\p{Pd}]| (?-i:(?=\p{Lu})))?)");
     const QString capitals = spelled.join(QString());
     return "(?-i:" + capitals.left(1) + capitals.mid(1).toLower() + '|' + capitals + ')';
 }
