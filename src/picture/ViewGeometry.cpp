@@ -52,8 +52,8 @@ constexpr Direction directionsOfAnimals[] = {
     {"LE", "RT"}, {"RT", "LE"}, {"CR", "CD"}, {"CD", "CR"}, {"PR", "DI"}, {"DI", "PR"}, {"PA", "D"},
     {"PL", "D"},  {"R", "CD"},  {"D", "V"},   {"V", "D"},   {"M", "L"},   {"L", "M"}};
 
-// The codes at the other end of an axis: "RP" for "LA".
-QString opposite(const QString& codes, const QString& otherAxis, bool isAnimal) {
+// The letters at the other end of an axis: "RP" for "LA".
+QString oppositeLetters(const QString& codes, const QString& otherAxis, bool isAnimal) {
     const std::span<const Direction> directions =
         isAnimal ? std::span<const Direction>(directionsOfAnimals) : directionsOfPeople;
     // Opposite the back of a paw is its palm or its sole: the codes do not tell which.
@@ -209,7 +209,8 @@ std::pair<QString, QString> ViewGeometry::edgeLetters(const QString& patientOrie
         const auto letters = [&](QPointF d) {
             const bool alongRow = std::abs(d.x()) > std::abs(d.y());
             const QString axis = axes[alongRow ? 0 : 1].trimmed();
-            return (alongRow ? d.x() : d.y()) < 0 ? opposite(axis, axes[alongRow ? 1 : 0], isAnimal) : axis;
+            return (alongRow ? d.x() : d.y()) < 0 ? oppositeLetters(axis, axes[alongRow ? 1 : 0], isAnimal)
+                                                  : axis;
         };
         return {letters(left), letters(top)};
     }

@@ -299,11 +299,11 @@ void MultiPhase::RegionCreated(const TdView* view) {
     Sampling sampling{{}, QSize(frame.columns, frame.rows)};
     qsizetype drawnPhase = 0;
     for (const SeriesPlace& phase : m_manager.Group(place.studyUid)) {
-        const bool isDrawn = phase == place;
-        const std::optional<int> image = isDrawn ? drawn.image : imageOf(phase, drawn);
+        const bool isDrawnOn = phase == place;
+        const std::optional<int> image = isDrawnOn ? drawn.image : imageOf(phase, drawn);
         const auto files = m_parts.studies.Files(phase);
         if (!image || *image < 0 || *image >= files->entries.size()) continue;
-        if (isDrawn) drawnPhase = sampling.phases.size();
+        if (isDrawnOn) drawnPhase = sampling.phases.size();
         sampling.phases << Sampling::Phase{files->entries[*image], *store.At(region)};
     }
     RunInBackground(
@@ -316,8 +316,9 @@ void MultiPhase::RegionCreated(const TdView* view) {
             QList<MeasurementEntry> others;
             for (int i = 0; i < samples.size(); ++i) {
                 if (!samples[i].IsMeasured()) continue;
-                series << PhaseRegion{
-                    .id = i == drawnPhase ? region : 0, .time = samples[i].time, .isDrawn = i == drawnPhase};
+                series << PhaseRegion{.id = i == drawnPhase ? region : 0,
+                                      .time = samples[i].time,
+                                      .isDrawnByReader = i == drawnPhase};
                 if (i != drawnPhase) others << samples[i].region;
             }
             if (series.size() < 2) return;
@@ -336,8 +337,8 @@ void MultiPhase::regionDragged() {
     const MeasurementEntry* now = store.At(region);
     if (!now || now->points == before.points || now->points.size() != before.points.size()) return;
     const TROIDataSeries series = m_manager.SeriesOf(region);
-    const auto leader =
-        std::find_if(series.begin(), series.end(), [](const PhaseRegion& one) { return one.isDrawn; });
+    const auto leader = std::find_if(series.begin(), series.end(),
+                                     [](const PhaseRegion& one) { return one.isDrawnByReader; });
     if (series.isEmpty() || (leader == series.end() ? series.first() : *leader).id != region) return;
 
     Sampling sampling;

@@ -10,9 +10,9 @@
 /// A region in one phase.
 struct PhaseRegion {
     MeasurementStore::Id id = 0;
-    QDateTime time;        ///< of the image; invalid when it tells none
-    QString text{};        ///< finds the region again after its study was closed
-    bool isDrawn = false;  ///< by the reader; the others have followed
+    QDateTime time;                ///< of the image; invalid when it tells none
+    QString text{};                ///< finds the region again after its study was closed
+    bool isDrawnByReader = false;  ///< the other phases got theirs from this one
 };
 /// One region in all phases.
 using TROIDataSeries = QList<PhaseRegion>;
