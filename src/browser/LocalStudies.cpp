@@ -316,7 +316,7 @@ QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies, For purpose) 
         const std::optional<TStudyInfo> stored = Archive::Instance().Row(uid);
         if (!stored || isHis(study.Patient(), *stored)) continue;
         const TdcmHdrObj file(firstFile(study));  // a DICOMDIR can write the name without its letters
-        if (isHis(PatientIdentity::Of(file), *stored) || notes.OrderFor(file)) continue;
+        if (isHis(PatientIdentity::Of(file), *stored) || notes.ChangesFor(file)) continue;
         uids << uid;
         lines << whoseHere(study, *stored);
     }
@@ -422,7 +422,7 @@ void LocalStudies::TakenOver(const TArrStudyInfo& studies, bool inPart) {
     for (const TStudyInfo& study : studies) {
         const QString uid = study.StudyInstanceUID;
         const auto parts = Archive::Instance().Parts();
-        inPart ? parts->Settle(uid) : parts->End(uid, {}, {});
+        inPart ? parts->UpdateMark(uid) : parts->End(uid, {}, {});
         for (const TImageInfo& image : study.Damaged) {
             const ImageBox box = Archive::Instance().Box();
             parts->AddCutOff(uid, image.SopInstUID.isEmpty()

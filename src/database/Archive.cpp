@@ -352,7 +352,7 @@ bool Archive::Delete(const QString& studyUid, const QString& seriesUid, const QS
         const bool isDeleted = sopUid.isEmpty() ? database.DeleteSeries(studyUid, seriesUid)
                                                 : database.DeleteImage(studyUid, seriesUid, sopUid);
         if (isDeleted && Row(studyUid) && !IsOwnUID(sopUid.isEmpty() ? seriesUid : sopUid))
-            m_parts->KeepAsItIs(studyUid, database.Connection().ArchiveOf(studyUid));
+            m_parts->DoNotFetchAgain(studyUid, database.Connection().ArchiveOf(studyUid));
         return isDeleted;
     });
 }

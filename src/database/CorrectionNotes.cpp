@@ -189,13 +189,13 @@ QString CorrectionNotes::StudyWith(const QString& study, const QString& series, 
     return StudiesWith(m_databaseFolder, {series}, object).value(series, study);
 }
 
-bool CorrectionNotes::Concern(const QString& study, const QString& series) const {
+bool CorrectionNotes::HasNoteFor(const QString& study, const QString& series) const {
     const QString folder = m_box.seriesFolder(study, series);
     if (folder.isEmpty()) return false;
     return QFileInfo::exists(NoteOf(holdsObjects(folder) ? study : StudyWith(study, series)));
 }
 
-std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& header) const {
+std::optional<ModificationOrder> CorrectionNotes::ChangesFor(const TdcmHdrObj& header) const {
     if (!header.IsValid()) return {};
     const QString study = header.ReadTagValue(Tag::StudyInstanceUID),
                   series = header.ReadTagValue(Tag::SeriesInstanceUID),
@@ -237,12 +237,12 @@ std::optional<ModificationOrder> CorrectionNotes::OrderFor(const TdcmHdrObj& hea
 }
 
 bool CorrectionNotes::IsOutdated(const QString& file) const {
-    return QFileInfo::exists(NoteOf(m_box.uidsOf(file).study)) && OrderFor(TdcmHdrObj(file));
+    return QFileInfo::exists(NoteOf(m_box.uidsOf(file).study)) && ChangesFor(TdcmHdrObj(file));
 }
 
 bool CorrectionNotes::Correct(const QString& file, const QString& copy, IDcmDataset* workspace) const {
     const TdcmHdrObj header(file);
-    const std::optional<ModificationOrder> order = OrderFor(header);
+    const std::optional<ModificationOrder> order = ChangesFor(header);
     if (!order) return false;
     if (order->anonymizer && !order->keepDocuments && Anonymizer::HoldsDocument(header)) {
         const Anonymizer::Names& names = order->anonymizer->NewNames();
@@ -254,7 +254,7 @@ bool CorrectionNotes::Correct(const QString& file, const QString& copy, IDcmData
     return true;
 }
 
-bool CorrectionNotes::Keep(const QString& file) const {
+bool CorrectionNotes::MustStay(const QString& file) const {
     const ImageBox::Uids uids = m_box.uidsOf(file);
     // A mark of earlier versions.
     if (QFileInfo::exists(m_box.seriesFolder(uids.study, uids.series) + fileName)) return true;
@@ -323,9 +323,10 @@ void CorrectionNotes::Learn(const TdcmHdrObj& header, FormerNames& names) {
         << hashOf(study, Tag::PatientID, patient.id);
 }
 
-QList<Correction::Object> CorrectionNotes::After(const ModificationOrder& order, const FormerNames& names,
-                                                 const QList<Correction::Object>& objects,
-                                                 const QString& folder) const {
+QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrder& order,
+                                                           const FormerNames& names,
+                                                           const QList<Correction::Object>& objects,
+                                                           const QString& folder) const {
     const bool moves = order.newStudyUid != order.studyUid;
     Note note = read(NoteOf(order.studyUid)), other = moves ? read(NoteOf(order.newStudyUid)) : Note();
     Note& target = moves ? other : note;
@@ -415,7 +416,7 @@ QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone) {
             for (QDirIterator files(folder, {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
                  files.hasNext();)
                 if (const QString file = files.next();
-                    !done.contains(file) && notes.OrderFor(TdcmHdrObj(file)))
+                    !done.contains(file) && notes.ChangesFor(TdcmHdrObj(file)))
                     if (const auto placed = PlaceFile(file, {box.folder(), false})) late << *placed;
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException("Modify", e, folder);

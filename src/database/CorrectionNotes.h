@@ -26,17 +26,17 @@ public:
     static CorrectionNotes Here();
 
     /// Whether arriving objects of this series may have to be corrected. Quick, as most studies have no note.
-    bool Concern(const QString& study, const QString& series) const;
+    bool HasNoteFor(const QString& study, const QString& series) const;
     /// The changes that an object needs when it arrives, or is in its place without rows. Nothing when it is
     /// up to date, or when no note knows its patient.
-    std::optional<ModificationOrder> OrderFor(const TdcmHdrObj& header) const;
+    std::optional<ModificationOrder> ChangesFor(const TdcmHdrObj& header) const;
     /// Whether a file in its place needs changes. It is read only when its study was corrected.
     bool IsOutdated(const QString& file) const;
     /// Writes the corrected copy of an object. False when it needs no changes. Throws Error, and
     /// RefusedDocument when the object would name the patient of an anonymous study.
     bool Correct(const QString& file, const QString& copy, IDcmDataset* workspace = nullptr) const;
     /// Whether a stored file is never replaced by what arrives: it was made anonymous, or changed singly.
-    bool Keep(const QString& file) const;
+    bool MustStay(const QString& file) const;
 
     /// What is stored of an archive's study when the archive names another patient, and no correction here
     /// explains it: an emergency has got a name on one side, or one of the two is a copy without names. Reads
@@ -59,8 +59,9 @@ public:
     static void Learn(const TdcmHdrObj& header, FormerNames& names);
     /// Writes the notes, as they are after a correction of these objects, into `folder`. Returns them as
     /// objects of that correction, which come first.
-    QList<Correction::Object> After(const ModificationOrder& order, const FormerNames& names,
-                                    const QList<Correction::Object>& objects, const QString& folder) const;
+    QList<Correction::Object> WriteNotesAfter(const ModificationOrder& order, const FormerNames& names,
+                                              const QList<Correction::Object>& objects,
+                                              const QString& folder) const;
 
 private:
     QString NoteOf(const QString& study) const;

@@ -40,7 +40,7 @@ QString textOf(SQLite::Statement& row, int column) {
 
 }  // namespace
 
-bool DamagedDatabase::isMeant(int errorCode) {
+bool DamagedDatabase::isDamage(int errorCode) {
     return errorCode == SQLITE_CORRUPT || errorCode == SQLITE_NOTADB;
 }
 
@@ -85,7 +85,7 @@ bool DamagedDatabase::takeOverMarks(const QString& damagedFile, DatabaseFile& fi
     return hasAll;
 }
 
-void DamagedDatabase::letGo(const QString& damagedFile) {
+void DamagedDatabase::release(const QString& damagedFile) {
     for (const char* ending : {"", "-wal"})
         QFile::rename(damagedFile + ending, QString(damagedFile).replace(".damaged-", ".former-") + ending);
 }

@@ -9,7 +9,7 @@ class ImageBox;
 namespace DamagedDatabase {
 
 /// Whether this error code of SQLite says that the file is damaged.
-bool isMeant(int errorCode);
+bool isDamage(int errorCode);
 
 /// Renames the database file and returns its new path. Empty when that fails or a program has it open.
 QString putAside(const QString& folder);
@@ -20,7 +20,7 @@ bool takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBo
 
 /// Renames a damaged file whose marks have been taken over. eraseFormer deletes it when all studies are in
 /// the new database: it still names everybody, even patients who were made anonymous since.
-void letGo(const QString& damagedFile);
+void release(const QString& damagedFile);
 void eraseFormer(const QString& folder);
 
 }  // namespace DamagedDatabase

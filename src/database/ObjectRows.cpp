@@ -155,7 +155,7 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
 // The patient whom a study keeps when this object names another one. One image does not rename its study, but
 // a complete resend does: replaced rows are entered anew, so with the last image the oldest row is one of the
 // resend. What was made here does not count, as no device sends it again.
-std::optional<TStudyInfo> otherPatient(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
+std::optional<TStudyInfo> patientThatStays(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     Query oldest(file,
                  "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
                  "WHERE study_iuid = ? AND sop_iuid <> ? "
@@ -183,7 +183,7 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     const QString uid = study.StudyInstanceUID.trimmed();
     const TSeriesInfo& series = study.Series.first();
     const StudyMarks marks = marksOf(file, uid);
-    const std::optional<TStudyInfo> other = otherPatient(file, study, path);
+    const std::optional<TStudyInfo> other = patientThatStays(file, study, path);
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
     (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();

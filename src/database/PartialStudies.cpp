@@ -28,7 +28,7 @@ std::optional<StudyPart> readPart(const QString& path) {
     part.archive = values["archive"].toString();
     for (const QJsonValue& series : values["missing"].toArray()) part.missing << series.toString();
     // A mark that cannot be read counts as "all", since it was written because something was missing.
-    part.allMissing = values["all"].toBool(values.isEmpty());
+    part.wholeStudyPending = values["all"].toBool(values.isEmpty());
     const QJsonObject expected = values["expected"].toObject();
     for (auto series = expected.begin(); series != expected.end(); ++series)
         part.expected[series.key()] = series->toInt();
@@ -55,7 +55,7 @@ QByteArray textOf(const StudyPart& part) {
         origins[series.key()] = *series;
     return QJsonDocument(QJsonObject{{"archive", part.archive},
                                      {"missing", QJsonArray::fromStringList(part.missing)},
-                                     {"all", part.allMissing},
+                                     {"all", part.wholeStudyPending},
                                      {"expected", expected},
                                      {"origins", origins},
                                      {"cutOff", QJsonArray::fromStringList(part.cutOff)},
@@ -115,11 +115,11 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     part.isAllGiven = false;
     // The numbers of some series say nothing of the whole study.
     const bool isCounted =
-        series.isEmpty() ? !expected.isEmpty() : !part.allMissing || !part.expected.isEmpty();
+        series.isEmpty() ? !expected.isEmpty() : !part.wholeStudyPending || !part.expected.isEmpty();
     // An archive's numbers of the whole study take the place of older ones.
     if (series.isEmpty() && (!isCounted || !archive.isEmpty()))
         part.expected.removeIf([&](const auto& count) { return !part.origins.contains(count.key()); });
-    part.allMissing = part.allMissing || series.isEmpty();
+    part.wholeStudyPending = part.wholeStudyPending || series.isEmpty();
     part.missing += series;
     part.missing.removeDuplicates();
     for (auto count = expected.begin(); isCounted && count != expected.end(); ++count)
@@ -142,7 +142,7 @@ void PartialStudies::End(const QString& study, const QStringList& series, const 
     if (known == m_parts.cend() || (archive.isEmpty() && !known->archive.isEmpty())) return;
     StudyPart part = *known;
     if (series.isEmpty()) {
-        part.allMissing = false;
+        part.wholeStudyPending = false;
         part.wasWhole = true;
         part.missing.removeIf([&](const QString& one) { return !part.origins.contains(one); });
         part.cutOff.removeIf([this](const QString& file) { return !file.startsWith(m_box.folder()); });
@@ -153,7 +153,7 @@ void PartialStudies::End(const QString& study, const QStringList& series, const 
     Store(study, part);
 }
 
-void PartialStudies::Settle(const QString& study, bool isAllGiven) {
+void PartialStudies::UpdateMark(const QString& study, bool isAllGiven) {
     const std::optional<StudyPart> known = Find(study);
     if (!known) return;
     StudyPart part = *known;
@@ -168,7 +168,7 @@ void PartialStudies::Settle(const QString& study, bool isAllGiven) {
         Store(study, part);
 }
 
-void PartialStudies::KeepAsItIs(const QString& study, const QString& archive) {
+void PartialStudies::DoNotFetchAgain(const QString& study, const QString& archive) {
     const std::lock_guard guard(m_lock);
     StudyPart part = m_parts.value(study);
     if ((m_parts.contains(study) && !part.IsWhole()) || archive.isEmpty()) return;
@@ -257,8 +257,8 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     source.elsewhere += order.series.values();
     target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
     // Without numbers the archive may have series of which nothing is here, so all of it is missing.
-    if (source.allMissing && source.expected.isEmpty() && isWhole) series << order.studyUid;
-    series = source.allMissing ? series + source.expected.keys() : source.missing;
+    if (source.wholeStudyPending && source.expected.isEmpty() && isWhole) series << order.studyUid;
+    series = source.wholeStudyPending ? series + source.expected.keys() : source.missing;
     series.removeDuplicates();
     for (const QString& uid : std::as_const(series)) {
         if (!isWhole && !moves(uid)) continue;

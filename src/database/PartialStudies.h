@@ -15,10 +15,10 @@ struct ModificationOrder;
 
 /// What is missing of a study after the last retrieve or import.
 struct StudyPart {
-    bool allMissing = false;      ///< the whole study was to come and is not complete
-    QStringList missing;          ///< single series that were to come and are not complete
-    QString archive;              ///< name of the one that has the rest; empty for files and discs
-    QMap<QString, int> expected;  ///< images of the series that were to come, where their number is known
+    bool wholeStudyPending = false;  ///< the whole study was to come and is not complete
+    QStringList missing;             ///< single series that were to come and are not complete
+    QString archive;                 ///< name of the one that has the rest; empty for files and discs
+    QMap<QString, int> expected;     ///< images of the series that were to come, where their number is known
     /// For series that a correction has moved here from another study: the study in which the archive has
     /// them. A study that is mapped to itself stands for all its series.
     QMap<QString, QString> origins;
@@ -32,11 +32,11 @@ struct StudyPart {
     bool isAllGiven = false;
 
     /// Whether images are missing that were to come. Series that nobody wanted do not count.
-    bool IsBroken() const { return allMissing || !missing.isEmpty() || !cutOff.isEmpty(); }
+    bool IsBroken() const { return wholeStudyPending || !missing.isEmpty() || !cutOff.isEmpty(); }
     /// Whether nothing is missing. The mark then only names the series that are elsewhere.
     bool IsWhole() const { return wasWhole && !IsBroken(); }
     /// Whether the study is complete when all that was to come is here, and not only some series of it.
-    bool IsWholeWithThese() const { return allMissing || wasWhole; }
+    bool IsWholeWithThese() const { return wholeStudyPending || wasWhole; }
     /// 0: not known.
     int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }
     bool operator==(const StudyPart&) const = default;
@@ -60,11 +60,11 @@ public:
                const QMap<QString, int>& expected = {});
     /// Call when the retrieve or import has brought all that was to come.
     void End(const QString& study, const QStringList& series, const QString& archive);
-    /// Call when it has ended without all. The mark is removed when no image has come, or when all expected
-    /// ones are here after all. `isAllGiven`: see StudyPart.
-    void Settle(const QString& study, bool isAllGiven = false);
-    /// Call after a part of the study was deleted here, so that it is not fetched again unasked.
-    void KeepAsItIs(const QString& study, const QString& archive);
+    /// Call last when a retrieve has ended, and when an import has ended without all. Removes the mark when
+    /// no image has come, or when all expected ones are here after all. `isAllGiven`: see StudyPart.
+    void UpdateMark(const QString& study, bool isAllGiven = false);
+    /// Call after a part of the study was deleted here. It comes again only when somebody asks for it.
+    void DoNotFetchAgain(const QString& study, const QString& archive);
     /// SOP instance UIDs of the images that are here, by series. `series` are looked for in whichever study
     /// they are now; without any the whole study counts.
     using Images = QHash<QString, QSet<QString>>;

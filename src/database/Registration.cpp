@@ -118,7 +118,7 @@ CorrectionNotes notesOf(const ImageBox& box) {
 class CorrectedCopy {
 public:
     CorrectedCopy(const QString& file, const CorrectionNotes& notes, bool isOwnWork) : m_path(file) {
-        if (isOwnWork || !notes.OrderFor(TdcmHdrObj(file))) return;
+        if (isOwnWork || !notes.ChangesFor(TdcmHdrObj(file))) return;
         m_folder = std::make_unique<QTemporaryDir>(Folders::temp() + "corrected-XXXXXX");
         m_path = m_folder->filePath("corrected.dcm");
         notes.Correct(file, m_path);
@@ -160,7 +160,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     placed.isNew = !QFileInfo::exists(placed.path);
     if (!placed.isNew) {
         const std::optional<TStudyInfo> stored = storedObject(placed.path);
-        if (stored && !options.isOwnWork && notes.Keep(placed.path)) {
+        if (stored && !options.isOwnWork && notes.MustStay(placed.path)) {
             log->Log(LOG_WARNING, source, "Was corrected here and stays as it is: " + placed.path);
             placed.study = *stored;
             return placed;

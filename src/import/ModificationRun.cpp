@@ -252,7 +252,8 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         throw QuestionableFiles{documents, true};
     const CorrectionNotes notes(box, TSQLiteConnection::GetInstance()->DatabaseDir());
     const QList<Correction::Object> marks = Archive::Instance().Parts()->After(order, correction.Folder());
-    correction.TakePlaces(notes.After(order, formerNames, objects, correction.Folder()) + marks + objects);
+    correction.TakePlaces(notes.WriteNotesAfter(order, formerNames, objects, correction.Folder()) + marks +
+                          objects);
 }
 
 QStringList ModificationRun::Work::NewDocuments() const {

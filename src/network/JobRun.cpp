@@ -96,7 +96,7 @@ JobRun::PartialRetrieve::PartialRetrieve(const JobRun& run, const QString& study
 
 JobRun::PartialRetrieve::~PartialRetrieve() {
     if (m_parts && isComplete) m_parts->End(m_study, m_series, m_archive);
-    if (m_parts) m_parts->Settle(m_study, isAllGiven);
+    if (m_parts) m_parts->UpdateMark(m_study, isAllGiven);
 }
 
 PartialStudies* JobRun::Parts() const {

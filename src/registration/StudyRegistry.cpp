@@ -158,7 +158,7 @@ public:
         const QString file = QString::fromUtf16(fileName), copy = file + ".corrected";
         try {
             const bool mayBe =
-                isRefused || notes().Concern(QString::fromUtf16(studyUid), QString::fromUtf16(seriesUid));
+                isRefused || notes().HasNoteFor(QString::fromUtf16(studyUid), QString::fromUtf16(seriesUid));
             if (!mayBe || !notes().Correct(file, copy, &workspace)) return DcmCorrection::None;
             if (DurableFiles::rename(copy, file)) return DcmCorrection::Done;
         } catch (const RefusedDocument&) {
@@ -173,7 +173,7 @@ public:
         return DcmCorrection::Failed;
     }
 
-    bool Keeps(const char16_t* fileName) override { return notes().Keep(QString::fromUtf16(fileName)); }
+    bool Keeps(const char16_t* fileName) override { return notes().MustStay(QString::fromUtf16(fileName)); }
 
     bool Enter(DcmStoredObject* const* objects, std::size_t count) override {
         if (isDirect()) {
@@ -199,7 +199,7 @@ public:
             return true;
         } catch (const SQLite::Exception& e) {
             TLogger::getInstance()->LogException(source, e);
-            m_isDamaged = DamagedDatabase::isMeant(e.getErrorCode());
+            m_isDamaged = DamagedDatabase::isDamage(e.getErrorCode());
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e);
         }
@@ -244,7 +244,7 @@ private:
         m_isDamaged = false;
         m_database = std::make_unique<DatabaseFile>(m_folder);
         if (DamagedDatabase::takeOverMarks(damagedFile, *m_database, m_box))
-            DamagedDatabase::letGo(damagedFile);
+            DamagedDatabase::release(damagedFile);
     }
 
     // Fills an empty database beside a filled image box, as after a change of its folder: the rows come from
@@ -271,7 +271,7 @@ private:
             look(*m_database);
             return true;
         } catch (const SQLite::Exception& e) {
-            if (DamagedDatabase::isMeant(e.getErrorCode())) return false;
+            if (DamagedDatabase::isDamage(e.getErrorCode())) return false;
             throw Error("The study database " + DatabaseFile::pathIn(m_folder) +
                         " cannot be opened: " + e.what());
         }

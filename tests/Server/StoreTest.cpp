@@ -88,7 +88,7 @@ protected:
         if (isAnonymous) order.anonymizer.emplace();
         const CorrectionNotes notes(box, box.folder());
         if (objects.isEmpty()) return correction.Drop();
-        correction.TakePlaces(notes.After(order, names, objects, correction.Folder()) + objects);
+        correction.TakePlaces(notes.WriteNotesAfter(order, names, objects, correction.Folder()) + objects);
         try {
             DatabaseFile database(box.folder());
             ObjectRows::replace(database, correction.OriginalUids(),

@@ -230,12 +230,12 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
         next.Load();
         const std::optional<StudyPart> part = next.Find(one);
         EXPECT_EQ(part, archive.Parts()->Find(one));
-        return !part ? QString("-") : part->allMissing ? QString("all") : part->missing.join(' ');
+        return !part ? QString("-") : part->wholeStudyPending ? QString("all") : part->missing.join(' ');
     };
     const auto parts = archive.Parts();
     parts->Begin(one, {}, "Main");
     EXPECT_EQ(missing(), "all");
-    parts->Settle(one);
+    parts->UpdateMark(one);
     EXPECT_EQ(missing(), "-") << "nothing has come, nothing is left";
     EXPECT_FALSE(QFile::exists(files.connection.Box().studyFolder(one)));
 
@@ -246,7 +246,7 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     EXPECT_EQ(missing(), "");
     EXPECT_TRUE(archive.Row(one)->Partial) << "the archive has more";
     parts->Begin(one, {TestArchive::seriesUid(1, 2)}, "Main");
-    parts->Settle(one);
+    parts->UpdateMark(one);
     EXPECT_EQ(missing(), TestArchive::seriesUid(1, 2));
     parts->Begin(one, {}, "Main");
     parts->Begin(one, {}, {}, {{TestArchive::seriesUid(1, 1), 1}});
@@ -267,21 +267,21 @@ TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     parts->Begin(one, {first}, "Main", {{first, 1}});
     files.enter(TestArchive::object(1, 1, 1));
     parts->End(one, {first}, "Main");
-    parts->Settle(one);
+    parts->UpdateMark(one);
     EXPECT_FALSE(parts->LookAgain(one));
     ASSERT_TRUE(parts->Find(one));
     EXPECT_FALSE(parts->Find(one)->IsBroken());
 
     // The archive does not say how many images the study has, and breaks off.
     parts->Begin(one, {}, "Main");
-    parts->Settle(one);
+    parts->UpdateMark(one);
     ASSERT_TRUE(parts->Find(one));
     EXPECT_TRUE(parts->Find(one)->IsBroken());
     EXPECT_FALSE(parts->LookAgain(one));
 
     parts->Begin(one, {}, "Main", {{first, 1}, {second, 1}});
     files.enter(TestArchive::object(1, 2, 1));
-    parts->Settle(one);
+    parts->UpdateMark(one);
     EXPECT_FALSE(parts->Find(one));
 }
 
@@ -353,8 +353,8 @@ TEST_F(ArchiveDoor, TwoViewersThatFetchAStudyKeepEachOthersMark) {
     files.enter(TestArchive::object(1, 1, 1));
     other.Begin(one, {series}, "Main", {{series, 1}});
     other.End(one, {series}, "Main");
-    other.Settle(one);
-    mine.Settle(one);  // the retrieve has broken off
+    other.UpdateMark(one);
+    mine.UpdateMark(one);  // the retrieve has broken off
     next.Load();
     ASSERT_TRUE(next.Find(one));
     EXPECT_TRUE(next.Find(one)->IsBroken());
@@ -365,7 +365,7 @@ TEST_F(ArchiveDoor, AStudyIsWholeWhenTheRestHasComeByAnotherWay) {
     const QString series = TestArchive::seriesUid(1, 1);
     parts->Begin(one, {}, {}, {{series, 2}});
     files.enter(TestArchive::object(1, 1, 1));
-    parts->Settle(one);
+    parts->UpdateMark(one);
     EXPECT_EQ(parts->Find(one)->ImagesExpected(), 2);
     PartialStudies next(files.connection.Box());
     next.Load();

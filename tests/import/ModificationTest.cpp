@@ -231,7 +231,7 @@ TEST_F(Modification, OfTwoPatientsInOneStudyNothingIsMissingOnceTheyAreTakenApar
 // One series of several was wanted, and its retrieve broke off before somebody gave the study a new UID.
 TEST_F(Modification, AStudyOfWhichOnlyAPartWasWantedDoesNotBecomeWhole) {
     const auto parts = Archive::Instance().Parts();
-    parts->KeepAsItIs(first.studyUid, "Main");
+    parts->DoNotFetchAgain(first.studyUid, "Main");
     parts->Begin(first.studyUid, {first.seriesUid}, "Main");
     ModificationOrder renewed = order("Right^Rita");
     renewed.newStudyUid = first.studyUid + ".9";

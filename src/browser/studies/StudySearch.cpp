@@ -53,7 +53,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
     if (part)
         for (const QString& uid : part->missing) {
             const QString origin = part->origins.value(uid, own);
-            if (part->allMissing && origin == own) continue;
+            if (part->wholeStudyPending && origin == own) continue;
             TSeriesInfo& series = missing[origin].emplace_back();
             series.SerInstUID = uid;
             series.StudyInstanceUID = origin;
