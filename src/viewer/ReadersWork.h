@@ -20,7 +20,8 @@ public:
     /// Asks whether the work may end. False when the studies have to stay. `reason`: why it is asked, when
     /// the reader has not caused it.
     virtual bool MayEnd(const QString& reason) = 0;
-    /// The field for typed text, also while a view has the focus; null when no text can be typed.
+    /// The field for typed text, also while a view has the focus; null when no text can be typed,
+    /// or when another patient is on the screen.
     virtual QWidget* TextField() const = 0;
 };
 

@@ -367,6 +367,21 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     ShortCuts.reset();
 }
 
+TEST_F(Reports, TakeNothingThatIsTypedBesideAnotherPatient) {
+    const TStudyInfo now = Study("Holm^Ida", {"A"}), other = Study("Berg^Ole", {"B"});
+    Open({now, other});
+    Begin();
+    Write("no lesion");
+    ShowStudy(other);
+    form->activateWindow();
+    ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
+    QTest::keyClick(&Parts().views, Qt::Key_3);
+    EXPECT_EQ(Text()->toPlainText(), "no lesion");
+    EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 1400);
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(now), QStringList("no lesion"));
+}
+
 TEST_F(Reports, BeginWithTheNamesThatTheUserHasLeft) {
     const TStudyInfo study = Study("Holm^Ida", {"A"});
     const auto name = [&](const char* box) { return Writer()->findChild<QComboBox*>(box)->currentText(); };

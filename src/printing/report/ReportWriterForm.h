@@ -35,6 +35,7 @@ public:
     /// Takes over names, numbers and dates that were corrected while the report is written. Other studies
     /// change nothing.
     void StudyChanged(const TStudyInfo& study);
+    QString StudyUid() const { return FStudyInfo.StudyInstanceUID; }
     /// Whether there is a text that has not been saved.
     bool IsBeingWritten() const;
     /// Call before the study leaves the screen. Asks about a text that has not been saved; false when the

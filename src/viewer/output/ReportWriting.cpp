@@ -44,7 +44,7 @@ bool ReportWriting::MayEnd(const QString& reason) {
 }
 
 QWidget* ReportWriting::TextField() const {
-    return m_form ? m_form->TextField() : nullptr;
+    return m_form && m_parts.studies.IsOfMeantPatient(m_form->StudyUid()) ? m_form->TextField() : nullptr;
 }
 
 TStudyInfo ReportWriting::ActiveStudy() const {
