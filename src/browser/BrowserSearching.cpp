@@ -60,7 +60,7 @@ void TStudyBrowserForm::ShowStatus(const QString& text) {
     m_showsServerStatus = false;
 }
 
-// Clears the messages about the list before, which say nothing about the next one.
+// Clears the messages about the former list.
 void TStudyBrowserForm::ForgetEvents() {
     m_emptyReason.clear();
     ShowStatus({});

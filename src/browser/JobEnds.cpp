@@ -58,8 +58,9 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Remembers from which archive the studies are, as their findings go there. Only archives with an anonymous
-// copy are left out: others, too, can name the patient otherwise in their list than in the images.
+// Remembers the archive of each study, as its findings go there. An archive is left out when the retrieve was
+// refused, or when it has an anonymous copy. Another name is no reason, since its list can differ from its
+// images.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())

@@ -49,7 +49,8 @@ public:
     /// MakeLocal for archives' studies that MayFetch has let pass.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     /// Fetches all that archives have of these studies, then calls `then` with the reasons why images are
-    /// missing. A silent archive of a complete study is none. After a stopped retrieve `then` is not called.
+    /// missing. A silent archive is no reason when the study is complete. After a stopped retrieve `then` is
+    /// not called.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// The same in the background: what comes joins the studies that are shown. `begun` is called at once,
     /// but not when a study is not here and the storage server does not run; then the user is told. `joined`

@@ -210,7 +210,7 @@ void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
     m_unanswered.start();
-    const bool works = m_browser->IsWorking();  // then nobody has refused the end: it only has to wait
+    const bool works = m_browser->IsWorking();  // then the end is only put off, and not refused
     if (m_browser->MayStopWork()) return m_browser->EndWithoutQuestions();
     if (works) return;
     m_unanswered.stop();
@@ -334,7 +334,7 @@ void ProgramStart::End() {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();
-    m_ris.reset();  // else it would report images of a retrieve that is ending to the browser
+    m_ris.reset();  // a retrieve that is ending can report images, and the browser has gone
     m_log.reset();
     m_mailbox.reset();  // whoever calls from now on needs another viewer
     const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();

@@ -164,7 +164,7 @@ void StudyOpening::FetchAndShow(const TArrStudyInfo& studies, const Way& way) {
     const TRetrievalOption option = info().GetLocalSettings()->RetrievalOption;
     if (option == roShowAfterRetrieval && way.Replaces() && way.number == FOpeningNumber)
         m_parts.viewer->ClearViewer();
-    if (way.inMammography && option != roJustRetrieve)  // which needs whole studies
+    if (way.inMammography && option != roJustRetrieve)  // the mammography program needs whole studies
         return m_parts.local->FetchAll(studies, [this, studies, open](const QStringList& problems) {
             if (!problems.isEmpty())
                 ShowMessage(m_parts.window, {.text = BrowserText(BrowserMessage::ImagesMissing),

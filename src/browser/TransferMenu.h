@@ -18,8 +18,8 @@ public:
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
     /// For a window that sends what it has made itself: `send` is called with the chosen node.
     void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
-    /// Studies of the list to a node of the settings; local ones are sent, with their corrections, others
-    /// move from their archive.
+    /// Sends studies of the list to a node of the settings: local ones from here, with their corrections,
+    /// others from their archive.
     static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
 
 private:

@@ -124,7 +124,7 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside && !object.original.isEmpty()) continue;
-        // An import that was refused can have taken the copy away.
+        // A refused import of the same object can have deleted the copy in its place.
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy) && QFileInfo::exists(object.place))
             isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&

@@ -32,7 +32,7 @@ QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
 }
 
-// Notes of earlier versions tell "O'CONNOR" from "OCONNOR".
+// The form of a word in notes of earlier versions, which tell "O'CONNOR" from "OCONNOR".
 QString formerForm(const QString& word) {
     return PlainLetters(word.simplified()).replace("AE", "A").replace("OE", "O").replace("UE", "U");
 }
@@ -343,7 +343,6 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
         if (!order.files.isEmpty() || (note.changedSingly.remove(uids.sop) && !order.makeNewUids))
             target.changedSingly << uids.sop;
     }
-    // Objects with new UIDs need no entry, since nobody sends them again.
     const bool isWhole = order.series.isEmpty() && !moves;
     for (auto copy = copies.cbegin(); order.files.isEmpty() && copy != copies.cend(); ++copy) {
         const QString& series = copy.key();
@@ -356,7 +355,7 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
         }
         for (const QString& key : std::as_const(keys)) {
             Entry entry = note.entries.take(key);
-            if (order.makeNewUids) continue;
+            if (order.makeNewUids) continue;  // nobody sends objects with these UIDs again
             if (isRenumbered) entry.values[Tag::SeriesInstanceUID];
             entry.Update(order, names[series], header);
             target.entries[key] = entry;

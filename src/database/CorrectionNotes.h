@@ -45,8 +45,8 @@ public:
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
         return StoredAsOther(study, study.StudyInstanceUID);
     }
-    /// Whether the archive has an anonymous copy of such a study: it has the UIDs of its original, and lacks
-    /// what tells whose it is.
+    /// Whether the archive's study is an anonymous copy of the stored one. Such a copy has the same UIDs, but
+    /// lacks name or ID, or has another ID and no accession number.
     static bool IsOfCopy(const TStudyInfo& ofArchive, const TStudyInfo& stored);
 
     bool IsAnonymous(const QString& study) const;
@@ -58,7 +58,7 @@ public:
     using FormerNames = QHash<QString, QSet<QString>>;
     static void Learn(const TdcmHdrObj& header, FormerNames& names);
     /// Writes the notes, as they are after a correction of these objects, into `folder`. Returns them as
-    /// objects of that correction, which come first.
+    /// objects of that correction, to be put before the others.
     QList<Correction::Object> WriteNotesAfter(const ModificationOrder& order, const FormerNames& names,
                                               const QList<Correction::Object>& objects,
                                               const QString& folder) const;
@@ -72,7 +72,8 @@ private:
 };
 
 /// Call after a correction: places objects anew that have come meanwhile under a former name, or into a study
-/// that their series has left. Any thread; EnterRows must follow.
+/// that their series has left. `isDone`: false when the correction was undone. Any thread; EnterRows must
+/// follow.
 QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone);
 
 /// A note that cannot be read. Until its study is deleted nothing can join it: former names would come back.

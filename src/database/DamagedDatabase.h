@@ -18,8 +18,8 @@ QString putAside(const QString& folder);
 /// as all else is in the images. False when some could not be read.
 bool takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
 
-/// Renames a damaged file whose marks have been taken over. eraseFormer deletes it when all studies are in
-/// the new database: it still names everybody, even patients who were made anonymous since.
+/// Renames a damaged file whose marks have been taken over. Call eraseFormer when all studies are in the new
+/// database: the old file names everybody, even patients who were made anonymous since.
 void release(const QString& damagedFile);
 void eraseFormer(const QString& folder);
 

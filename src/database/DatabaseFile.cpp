@@ -182,7 +182,7 @@ void useWriteAheadJournal(SQLite::Database& database) {
     }
 }
 
-// "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
+// The columns hold "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
 int digits(const char* text, int from, int count) {
     int number = 0;
     for (int i = from; i < from + count; ++i) {
@@ -249,7 +249,8 @@ void DatabaseFile::forgetDeleted() {
         m_database.setBusyTimeout(0);
         flushJournal();
     } catch (const SQLite::Exception&) {
-        // It stays in the journal until the next deletion, or until the last program closes the database.
+        // Deleted rows stay in the journal until the next deletion, or until the last program closes the
+        // database.
     }
     m_database.setBusyTimeout(patienceMs);
 }

@@ -23,7 +23,7 @@ signals:
     /// These studies were added, deleted or changed; the cache knows them as they are now.
     void StudiesChanged(const QStringList& studyUids);
     void CountsChanged();  ///< the number of images may have changed in any study
-    void RefreshWanted();  ///< all rows are to be read again: of another database, for example
+    void RefreshWanted();  ///< all rows are to be read again, as after all were deleted
     /// The storage server has received so many images.
     void ImagesReceived(const QString& studyUid, int count);
 

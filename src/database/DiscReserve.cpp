@@ -27,7 +27,7 @@ void DiscReserve::keep() const {
     const qint64 kept = QFileInfo(m_path).size();
     const qint64 wanted = std::min(size, (kept + spaceBeside(m_path)) / 2);
     if (kept >= wanted || wanted < least) return;
-    // Everybody who may write the database may also delete the reserve.
+    // Everybody who may write the database can renew the reserve, too.
     if (DurableFiles::allocate(m_path, wanted))
         QFile::setPermissions(m_path, QFile::permissions(m_path.chopped(8)));
 }

@@ -6,6 +6,5 @@
 /// decompression of the current settings. For the UI thread.
 ///
 /// Returns the file's path in the image box. Empty when it was not registered: the file is as it was, and
-/// the log has the reason. Refresh asks for the study list's refresh at once, otherwise the
-/// gathered one follows within a moment.
+/// the log has the reason. `Refresh`: the study list is read again, and not only this study.
 QString ImportFileToDatabase(const QString& File, bool Refresh);

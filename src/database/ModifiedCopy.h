@@ -47,11 +47,12 @@ public:
     using Error::Error;
 };
 
-/// Whether all series that an item or a presentation state names belong to the order.
+/// Whether an item or a presentation state names series, and only those of the order.
 bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 
 /// Writes corrected copies of DICOM files: pixels and transfer syntax stay, references between the objects of
-/// the order follow new UIDs. When an object becomes another patient's, what tells of the former one goes.
+/// the order follow new UIDs. When an object becomes another patient's, what tells of the former one is
+/// deleted.
 /// Any thread.
 class ModifiedCopies {
 public:
@@ -59,8 +60,9 @@ public:
     explicit ModifiedCopies(const ModificationOrder& order, IDcmDataset* workspace = nullptr)
         : m_order(order), m_workspace(workspace) {}
 
-    /// Throws Error, DamagedObject, or LostText unless the order accepts them; then there is no copy.
-    /// `stateName`: the new name of a presentation state's file, when it has one.
+    /// Throws Error, DamagedObject, or LostText unless the order accepts lost texts. A copy that is there
+    /// after an exception is of no use. `stateName`: the new name of a presentation state's file, when it has
+    /// one.
     void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
     /// The same for an object in memory, whose header was read from its file.
     void Change(const TdcmHdrObj& header, IDcmDataset& dataset) const;

@@ -74,7 +74,7 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
 }
 
 // The series or study that has the object's image or series already; empty when it is free. Archives that
-// correct or merge studies send old images under a new study: entered there, they would belong to none.
+// correct or merge studies send old images under a new study, which would be entered without them.
 QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     const TSeriesInfo& series = study.Series.first();
     Query query(file,

@@ -36,7 +36,7 @@ bool isSameFile(const QString& a, const QString& b) {
     return std::filesystem::equivalent(a.toStdString(), b.toStdString(), missing);
 }
 
-// Content goes to a temporary name, to the disc, and into its place. Throws Error.
+// Copies a file by way of a temporary name, so that no part of one is ever in its place. Throws Error.
 void copyFile(const QString& from, const QString& to) {
     QFile file(from);
     if (!file.open(QIODevice::ReadOnly)) throw Error(from + ": " + file.errorString());
@@ -226,7 +226,8 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
 EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
     QString path = file.path;
     if (!entered) {
-        // Its series may have moved into another study. PlaceFile looks that up for files in the image box.
+        // The file's series may have moved into another study. PlaceFile looks that up for files in the image
+        // box.
         const PlacingOptions options{TSQLiteConnection::GetInstance()->ImageBoxDir()};
         const auto moved = entered.isGone ? std::nullopt : PlaceFile(path, options);
         if (moved && moved->path != path) {
@@ -340,7 +341,7 @@ void TakeBack(const PlacedFile& file) {
         if (!file.isReplacement) UnfinishedFiles::unmark(file.path);
         removeEmptyFolders(file.path);
     } catch (const std::exception& e) {
-        // It stays marked, and the next start settles it.
+        // The file stays marked, and the next start settles it.
         TLogger::getInstance()->LogException("TakeBack", e, file.path);
     }
 }

@@ -57,8 +57,8 @@ EnteredRows EnterRows(const PlacedFile& file);
 /// for each. Returns the paths of the sources that were not stored.
 QStringList EnterRows(const QList<PlacedFile>& files);
 
-/// Deletes the rows of these images and enters those of the placed files, in one transaction. The old images'
-/// own files are the caller's. False: no row has changed, and the reason is in the log.
+/// Deletes the rows of these images and enters those of the placed files, in one transaction. The files of
+/// the old images stay. False: no row has changed, and the reason is in the log.
 bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files);
 
 /// Erases what the database's files still hold of deleted rows, such as former names. Any thread.

@@ -16,7 +16,7 @@ QString aside(const ImageBox& box) {
     return box.folder() + ".resend/";
 }
 
-// Replaces what stands there.
+// Moves a file, and replaces one that is there.
 bool moveTo(const QString& from, const QString& to) {
     std::error_code error;
     if (!Rights::makeFolder(QFileInfo(to).path())) return false;

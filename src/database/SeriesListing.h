@@ -27,5 +27,5 @@ struct ListedImage {
 QList<ListedImage> listSeries(TSQLiteConnection& connection, const QString& seriesUid, TSortDCMImage order,
                               int sequence);
 
-/// The HTML page of a report beside its file, rendered once. False when it could not be made. Any thread.
+/// Makes the HTML page of a report beside its file, unless it is there. False when that fails. Any thread.
 bool makeReportPage(const QString& reportFile);

@@ -77,7 +77,8 @@ QList<QStringList> TSplitSingleFrameStrategy::SplitSeries(TSeries& Series,
     for (const QString& uid : SOPInstUIDs)
         if (const TImage* image = Series.Images.value(uid)) images.emplace_back(image, acquisitionOf(*image));
     std::vector<Group> groups = groupsOf(images);
-    // A beating heart, or contrast in one slice, is to be seen running. Two echoes stay apart.
+    // Images of one slice over time, such as a beating heart, stay together to run as a film. Two echoes stay
+    // apart.
     while (groups.size() > 2 && images.size() < 2 * groups.size()) {
         const size_t value = mostDifferent(groups);
         for (auto& [image, acquisition] : images) acquisition[value].clear();

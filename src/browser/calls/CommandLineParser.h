@@ -6,7 +6,7 @@
 
 #include "core/Error.h"
 
-/// What a command line does wrong, each with the parameter or value meant.
+/// Errors in a command line. Each message names the parameter or value.
 class ECommandLineError : public Error {
     using Error::Error;
 };

@@ -13,7 +13,7 @@ public:
     MammographyProgram();
 
     bool IsConnected() const { return FBrevanIsConnected; }
-    /// Opens studies in place of our viewer, unless the user chooses otherwise.
+    /// Whether studies open in this program, unless the user asks for our viewer.
     bool IsDefaultViewer() const;
     /// A missing module is logged.
     void Open(const TArrStudyInfo& studies);

@@ -86,7 +86,7 @@ QString choosePatient() {
 
 OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
 
-// The patient before must not stay on the screen as the answer.
+// The former patient must not stay on the screen as the answer.
 CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append) {
     TLogger::getInstance()->Log(LOG_WARNING, source, message);
     if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();
@@ -238,7 +238,7 @@ CallEnd OutsideCalls::ImagesAsParameter(const QStringList& paths, bool append) {
     if (WaitsForReader(append, asked, again)) return CallEnd::Begun;
     if (!append) m_browser->Parts().scan->Cancel();
     if (Waits(again)) return CallEnd::Begun;
-    m_browser->Parts().mask->ClearSearchFilterMask();  // its status would hide them
+    m_browser->Parts().mask->ClearSearchFilterMask();  // its filter "Status" could hide the files
     m_browser->ScanFolder(
         paths,
         [=, this, number = m_browser->Opening()->Number()](bool found) {

@@ -24,7 +24,7 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
-    /// The same with the patient of a GDT file, which the next call may have overwritten.
+    /// Goes on with RemoteOpenStudy. `patient` is from the GDT file, which the next call may overwrite.
     CallEnd OpenStudyOf(const std::optional<TStudyInfo>& patient, const TCommandLineParser& parameters,
                         bool append);
     /// True when `call` comes later, as soon as the progress panel is free.
@@ -38,7 +38,7 @@ private:
     QStringList TickFound(const TStudyKeys& keys, const SharedStudies& found);
     /// Opens what is ticked in the list.
     CallEnd OpenTicked(bool append);
-    /// The end of every call that opens nothing.
+    /// Ends a call that opens nothing. The list says why; without `append` the viewer is closed.
     CallEnd ShowList(CallEnd end, const QString& message, bool append);
     void TakeLayout(const TRisStudyRecord& record, const QStringList& studies);
     void OpenLocal(const TRisStudyRecord& record);

@@ -54,7 +54,7 @@ public:
 
 private:
     qint64 Take(const MailMessage& message);
-    /// The answer to the sender.
+    /// Returns the answer to the sender.
     qint64 Handle(const MailMessage& message);
     CallEnd HandleCommandLine(const QString& text);
     void HandleImageReceived(const QString& text);

@@ -9,11 +9,11 @@ class QPushButton;
 class QRadioButton;
 class StudyResending;
 
-/// Makes the study database anew from the image box, when the two have come apart.
+/// Makes the study database anew from the image box, when the two have come apart. Studies in use are never
+/// sent to the server, but only read where they are.
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Studies in use are never sent to the server, but only read where they are.
     explicit TDBRegeneratorForm(QWidget* AOwner = nullptr);
 
 protected:

@@ -13,7 +13,7 @@ class TFirstStartDialog : public TNyCustomForm {
 public:
     explicit TFirstStartDialog(QWidget* AOwner = nullptr);
 
-    /// Whether the server must be told.
+    /// Whether the server has another title or port now, and must be restarted.
     bool ServerHasChanged() const { return m_serverHasChanged; }
 
 protected:

@@ -88,7 +88,7 @@ TLocaleSettingsForm::TLocaleSettingsForm(QWidget* AOwner)
     content->setSpacing(32);
     content->addLayout(left, 3);
     content->addWidget(work, 4);
-    work->setVisible(!Folders::isDiscEdition());  // without server, retrieval and new objects
+    work->setVisible(!Folders::isDiscEdition());  // a disc has no server, archives or new objects
 
     auto* buttons = new TButtonRow;
     QPushButton* cancel = buttons->AddButton("btnCancel", "Cancel");

@@ -24,8 +24,8 @@ public:
     explicit TLocaleSettingsForm(QWidget* AOwner = nullptr);
     ~TLocaleSettingsForm() override;
 
-    /// What two buttons do, after the user's password: they get the form as owner of their windows. A button
-    /// without work is not shown.
+    /// Sets what two buttons do after the user's password. The functions get this form as owner of their
+    /// windows. A button without a function is not shown.
     void SetDatabaseWork(std::function<void(TNyCustomForm*)> regenerate,
                          std::function<void(TNyCustomForm*)> deleteAll);
 

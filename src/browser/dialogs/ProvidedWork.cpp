@@ -1,4 +1,5 @@
-// Apart from the windows for reading: a program without these does not link their libraries.
+// Apart from ProvidedWindows.cpp, so that a program without the windows for work does not link their
+// libraries.
 #include "browser/LocalStudies.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"

@@ -15,7 +15,7 @@ class StudyResending : public QObject {
 public:
     explicit StudyResending(QObject* parent = nullptr);
 
-    /// Whether the server answers; otherwise nothing may begin. `reason` is for people.
+    /// Asks whether the server answers; otherwise nothing may begin. `reason` is for people.
     void Prepare(const std::function<void(bool ready, const QString& reason)>& then);
     /// `then` is called in any case, when all files of the study are back in the image box. A study in use is
     /// not sent.

@@ -21,7 +21,7 @@ public:
     FileScan(TNyCustomForm* window, ProgressPanel* progress, QObject* parent = nullptr);
     ~FileScan() override;
 
-    /// Called with what was found, sorted for display; nothing after a cancelled scan.
+    /// Called with what was found, sorted for display; an empty list after a cancelled scan.
     using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
 
     /// Folders are read with what lies below them when that is asked for, here or by the settings; ZIP

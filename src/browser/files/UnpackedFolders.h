@@ -3,7 +3,7 @@
 #include "database/StudyInfo.h"
 
 /// Folders of this program for what comes out of archives and encrypted folders: one for each, so that
-/// nothing of two patients mixes. All of them go with this object. For the UI thread.
+/// nothing of two patients mixes. All of them are deleted with this object. For the UI thread.
 class UnpackedFolders {
 public:
     /// `within`: where the folders are made; empty: below the temporary folder.

@@ -50,9 +50,9 @@ public:
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
-    /// A local study as a row of the archive that it was fetched from, which may have more of it; also of
-    /// those from which series have come by a correction. None when only a part was wanted, and when the
-    /// settings do not know the archive any more.
+    /// A local study as rows of archives, which may have more of it: one for the study itself, and one for
+    /// each study from which a correction has moved series here that are still incomplete. No row when only a
+    /// part was wanted, or for an archive that the settings do not know any more.
     static TArrStudyInfo RowsOfArchives(const TStudyInfo& study);
 
 signals:

@@ -61,7 +61,7 @@ private:
     struct Place {
         int top = 0, bottom = 0;
         QString study;
-        int below = -1;  ///< a row below the study
+        int below = -1;  ///< the row of a series below the study; -1: the study's own
         bool operator==(const Place&) const = default;
     };
     QList<Place> PlacesInView() const;

@@ -23,7 +23,7 @@ void log(TLogLevel level, const QString& text) {
     TLogger::getInstance()->Log(level, source, text);
 }
 
-// Keeps older backups.
+// Renames the table. Older backups stay.
 bool setAside(const QString& table) {
     QString target = table + ".imported.bak";
     for (int number = 2; QFile::exists(target); ++number)
@@ -31,8 +31,8 @@ bool setAside(const QString& table) {
     return QFile::rename(table, target);
 }
 
-// A line that was written anew, as with each mark, has "^" in the place of commas. The images still know
-// them.
+// Takes commas from the images again. Older installations wrote "^" for them whenever a study's marks
+// changed.
 void restoreCommas(TStudyInfo& row, const QStringList& files) {
     TStudyInfo header;
     for (const QString& file : files)

@@ -140,7 +140,7 @@ bool TPACSDatabaseClass::DeleteImage(const QString& StudyInstanceUID, const QStr
     return true;
 }
 
-// Without a series those of the whole study.
+// Deletes the folders of a series, or of the whole study when `series` is empty.
 bool TPACSDatabaseClass::EraseFolders(const QString& study, const QString& series) const {
     bool isGone = true;
     for (const ImageBox* box : {&m_tables, &m_images}) {
