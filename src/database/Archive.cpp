@@ -155,7 +155,7 @@ SharedStudies Archive::Find(const TStudyInfo& filter, const QString& onlyStudy) 
     QStringList found;
     TSQLiteConnection& connection = m_database->Connection();
     connection.BuildAndRunFilterQuery(filter, found, onlyStudy);
-    // An animal's own name stands behind its owner's.
+    // An animal is named "OWNER^ANIMAL", so a single word can also be its own name.
     const QString name = filter.PatientName.trimmed();
     const bool isOnePart = !name.isEmpty() && name != "*" && !name.contains('^') && !name.contains(' ');
     if (isOnePart && TConfig::GetInstance()->GetInfo()->IsVetVersion()) {

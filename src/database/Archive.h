@@ -20,19 +20,21 @@ class TSQLiteAdapter;
 /// marks. There is one for the process, and its rows are copies. What a window shows of a study that is open
 /// comes from a SeriesSource.
 ///
-/// Without a database ("direct", or a file that cannot be opened) answers are empty and changes say no. For
-/// the UI thread, but for Use, UsesOf and Box.
+/// Without a database ("direct", or a file that cannot be opened) answers are empty and changes return false.
+/// For the UI thread, except Use, UsesOf and Box.
 class Archive : public TSingleton {
 public:
     static Archive& Instance() { return *TSingleton::Of<Archive>(); }
 
-    /// Opens the database in the folders of the server settings. Returns folder and problem, if there is one.
+    /// Opens the database in the folders of the server settings. Returns an empty text, or the folder and its
+    /// problem.
     QString Open();
     bool IsOpen() const { return m_database != nullptr; }
     bool IsEmpty() const;
 
-    // Finding. Rows hold texts as people read them; StudyDay and its kin give dates and times as values
-    /// The studies that fit the filter, typed as in the search mask. `onlyStudy`: others are not looked at.
+    // Finding. Rows hold texts as people read them; TStudyInfo::StudyDay and the like return them as values
+    /// The studies that fit the filter, which is typed as in the search mask. `onlyStudy` restricts the
+    /// search to one study.
     SharedStudies Find(const TStudyInfo& filter, const QString& onlyStudy = {}) const;
     SharedStudies Find(const TStudyKeys& keys) const;  ///< by whole values, without wildcards
     std::optional<TStudyInfo> Row(const QString& studyUid) const;
@@ -57,13 +59,13 @@ public:
     QStringList Enter(const QList<PlacedFile>& files);
     /// Makes a study's rows anew after its files have changed in place. Marks and registration day stay.
     bool Renew(const QString& studyUid, const QList<PlacedFile>& objects);
-    /// For studies that were corrected, divided or joined: deletes the rows of these images and enters those
-    /// of the files, all or none. Studies keep their marks; a new one gets those of the study that its images
-    /// come from. Files stay where they are.
+    /// Deletes the rows of these images and enters those of the files, all or none, after studies were
+    /// corrected, divided or joined. Studies keep their marks; a new study gets the marks of the study that
+    /// its images come from. Files stay where they are.
     bool Replace(const QStringList& sopUids, const QList<PlacedFile>& files);
 
     // Deleting and marks. On false nothing has changed, and the reason is in the log
-    /// The whole study, one series of it, or one image.
+    /// Deletes the whole study, one series of it, or one image.
     bool Delete(const QString& studyUid, const QString& seriesUid = {}, const QString& sopUid = {});
     bool SetRead(const QString& studyUid, bool read);
     bool SetLocked(const QString& studyUid, bool locked);
@@ -80,16 +82,16 @@ public:
     QStringList ManageStudyOverflow(int days, const std::function<void(int count)>& begun,
                                     const std::function<void()>& deletedOne);
 
-    /// Nobody else deletes or changes the study while the returned object lives. The purpose is one English
-    /// word, which the study browser translates: "shown", "sent", "retrieved", "burnt", "modified". Other
-    /// users' programs on this computer see the use, too.
+    /// Keeps others from deleting or changing the study while the returned object lives. The purpose is one
+    /// English word, which the study browser translates: "shown", "sent", "retrieved", "burnt", "modified".
+    /// Other users' programs on this computer see the use, too.
     [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
     /// The purposes for which the study is used now, "elsewhere" for another program. Empty when it is free.
     QStringList UsesOf(const QString& studyUid) const;
-    /// What a deletion has to wait for: the uses, and "received" until some seconds after the last image.
+    /// The uses that a deletion has to wait for, and "received" until some seconds after the last image.
     QStringList DeletionWaitsFor(const QString& studyUid) const;
 
-    /// Series of several echoes, phases or stacks are shown as several.
+    /// Sets whether series of several echoes, phases or stacks are shown as several series.
     void SetSplitsSeries(bool splits);
 
     /// Reports every change, whoever made it.

@@ -14,14 +14,15 @@ class CacheLoader {
 public:
     CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : m_file(file), m_cache(cache) {}
 
-    /// All studies as the file has them: new ones are added, those without row dropped with their series.
+    /// Brings all studies up to date with the file: adds new ones, and drops those without a row with their
+    /// series.
     void loadModel();
     void loadStudy(const QString& studyUid);
     /// Takes over what a worker has read. A study that has changed here meanwhile is read again.
     void take(const std::vector<StudyChange>& changes);
     /// Reads a study with its series and images.
     void loadSeries(const QString& studyUid);
-    /// One image of a cached series.
+    /// Reads one image of a cached series.
     void loadImage(const QString& sopUid);
 
     /// Studies that are new, were deleted or have other values than the cache knew.

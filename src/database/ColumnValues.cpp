@@ -20,7 +20,7 @@ LocalDates& localDates() {
     return dates;
 }
 
-// -1 when the text is no number of that many digits.
+// Reads `count` digits of the text; -1 when one of them is no digit.
 int number(const QString& text, int from, int count) {
     int result = 0;
     for (int i = from; i < from + count; ++i) {

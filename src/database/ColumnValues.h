@@ -11,9 +11,9 @@ QDate ConvertDCMToTDate(const QString& ADate);
 /// Invalid for an empty text and for one that is no time.
 QTime ConvertDCMToTTime(const QString& ATime);
 
-/// What the database has for a text that was no date.
+/// The date that the database stores for a text that is no date.
 inline const QDate unreadableDate(1800, 1, 1);
 
-/// As people read them here; empty when invalid or unreadable.
+/// Texts as people read them, the date in the local form. Empty for an invalid value and for unreadableDate.
 QString DateValueToText(const QDate& date);
 QString TimeValueToText(const QTime& time);

@@ -104,7 +104,7 @@ void Correction::TakePlaces(const QList<Object>& objects) {
     }
 }
 
-// Can be done again after any interruption.
+// Puts the originals aside and the copies into their places. Can be repeated after any interruption.
 void Correction::Move() const {
     makeFolder(m_folder + "old");
     for (qsizetype i = 0; i < m_objects.size(); ++i) {
@@ -124,7 +124,7 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside && !object.original.isEmpty()) continue;
-        // A refused import of the same object can have deleted the copy in its place.
+        // The copy can be missing, since a refused import of the same object may have deleted it.
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy) && QFileInfo::exists(object.place))
             isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&
@@ -144,7 +144,7 @@ void Correction::Finish() const {
         QFile::remove(object.original.chopped(4) + ".bmp");
         if (object.original != object.place) removeEmptyFolders(object.original);
     }
-    // Without its list the folder is waste.
+    // If the program is killed now, the next start erases a folder without a list.
     QFile::remove(m_folder + listName);
     DurableFiles::flush(m_folder);
     Erase();

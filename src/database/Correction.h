@@ -16,9 +16,9 @@ class ImageBox;
 class Correction {
 public:
     struct Object {
-        QString original;    ///< where it lies in the image box; empty: it is new
-        QString copy;        ///< its successor in Folder(); empty: the object is deleted
-        QString place;       ///< where the copy goes: the same path, or another
+        QString original;    ///< its path in the image box; empty for a new object
+        QString copy;        ///< the corrected copy in Folder(); empty when the object is deleted
+        QString place;       ///< the path that the copy gets: the same, or another
         qint64 changed = 0;  ///< the original's time when it was copied, in ms
     };
 
@@ -26,10 +26,11 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
-    /// Moves the copies into their places. If the program is killed from here on, the next start goes on.
+    /// Moves the copies into their places. If the program is killed from here on, the next start completes
+    /// the correction.
     void TakePlaces(const QList<Object>& objects);
-    /// Ends the correction: erases the originals, and the pages and pictures that were made from them. What a
-    /// killed program leaves of them, the next start erases.
+    /// Ends the correction: erases the originals, and the pages and pictures that were made from them. If the
+    /// program is killed meanwhile, the next start erases the rest.
     void Finish() const;
     void Undo() const;
     /// Deletes the copies, unless originals still lie beside them.
@@ -43,7 +44,8 @@ public:
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
     QStringList Originals() const;
-    /// The files that had replaced originals after these were copied. They lie aside now.
+    /// Files that replaced originals after these had been copied, as paths in the folder where they were put
+    /// aside.
     QStringList Replaced() const;
     /// UIDs of the originals, whose rows are to be deleted.
     QStringList OriginalUids() const;

@@ -52,9 +52,9 @@ struct Entry {
     QSet<QString> known;              // hashes of former names and IDs
     QMap<TTagArray, QString> values;  // the changed elements, as they are now
     bool isAnonymous = false, keepsDocuments = false;
-    QString otherPerson;  // of an anonymous study: one name for everybody but the patient
+    QString otherPerson;  // in an anonymous study, the one name of everybody but the patient
 
-    // `study`: the one that the object itself names.
+    // Whether a corrected object had this name and ID. `study`: the one that the arriving object names.
     bool Knows(const QString& study, const PatientIdentity& patient) const {
         const auto isKnown = [&](TTagArray tag, const QString& text) {
             return known.contains(hashOf(study, tag, text));
@@ -62,7 +62,7 @@ struct Entry {
         const bool id = isKnown(Tag::PatientID, patient.id),
                    name = isKnown(Tag::PatientName, ComparableName(patient.name)) ||
                           isKnown(Tag::PatientName, ComparableName(patient.name, formerForm)) ||
-                          isKnown(Tag::PatientName, patient.name);  // of the first versions
+                          isKnown(Tag::PatientName, patient.name);  // as the first versions hashed it
         if (!isAnonymous) return name && id;
         return (name && !patient.name.isEmpty()) || (id && !patient.id.isEmpty());
     }
@@ -166,7 +166,8 @@ bool holdsObjects(const QString& seriesFolder) {
 }
 
 // Whether archive and image box name different patients. Another birth date, or another ID for the same name,
-// is no difference. A name or ID that one side lacks is: it was taken out, or an emergency has got it since.
+// is no difference. A name or ID that only one side has is one: it was taken out, or an emergency has got it
+// since.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
            row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
@@ -202,7 +203,7 @@ std::optional<ModificationOrder> CorrectionNotes::ChangesFor(const TdcmHdrObj& h
                   object = header.ReadTagValue(Tag::SOPInstanceUID),
                   place = m_box.imageFile(study, series, object);
     if (place.isEmpty()) return {};
-    // When the file is in its place already, its folder proves nothing.
+    // A series folder with objects shows that the series is here, unless the file itself is in it.
     const bool isInPlace = header.FileName() == place;
     const bool isHere = !isInPlace && holdsObjects(m_box.seriesFolder(study, series));
     const QString owner = isHere ? study : StudyWith(study, series, object);
@@ -256,7 +257,7 @@ bool CorrectionNotes::Correct(const QString& file, const QString& copy, IDcmData
 
 bool CorrectionNotes::MustStay(const QString& file) const {
     const ImageBox::Uids uids = m_box.uidsOf(file);
-    // A mark of earlier versions.
+    // Earlier versions put a mark into the folder of the series.
     if (QFileInfo::exists(m_box.seriesFolder(uids.study, uids.series) + fileName)) return true;
     const QString path = NoteOf(uids.study);
     if (!QFileInfo::exists(path)) return false;
@@ -280,7 +281,7 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
             !isOthers(study.Patient(), stored.Patient()))
             continue;
         try {
-            // The entries of all series count, since this one can have joined the study.
+            // The entries of all series count, since any series can have joined the study later.
             const PatientIdentity patient{DisplayNameToPN(study.PatientName), study.PatientID, {}};
             for (const Entry& entry : read(NoteOf(place)).entries)
                 if (entry.Knows(study.StudyInstanceUID, patient)) return {};
@@ -369,7 +370,7 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
             if (note.KeysOf(series).isEmpty()) general = copies[series];
         }
         note.entries[{}].Update(order, known, TdcmHdrObj(general));
-        // No former name stays in an entry without images.
+        // Entries of series without images would keep former names.
         for (const QString& series : note.entries.keys())
             if (!series.isEmpty() && !copies.contains(series) &&
                 !copies.contains(note.entries[series].values.value(Tag::SeriesInstanceUID)))

@@ -22,7 +22,7 @@ public:
     /// `databaseFolder`: its rows tell in which study a series is. They are only read.
     CorrectionNotes(const ImageBox& box, const QString& databaseFolder)
         : m_box(box), m_databaseFolder(databaseFolder) {}
-    /// For the database that is open here.
+    /// The notes that belong to the open database.
     static CorrectionNotes Here();
 
     /// Whether arriving objects of this series may have to be corrected. Quick, as most studies have no note.
@@ -38,9 +38,9 @@ public:
     /// Whether a stored file is never replaced by what arrives: it was made anonymous, or changed singly.
     bool MustStay(const QString& file) const;
 
-    /// What is stored of an archive's study when the archive names another patient, and no correction here
-    /// explains it: an emergency has got a name on one side, or one of the two is a copy without names. Reads
-    /// an image of each series. `place`: the study that has the images now.
+    /// Returns the stored study when the archive names another patient for it, and no correction here
+    /// explains that: an emergency has got a name on one side, or one of the two is a copy without names.
+    /// Reads an image of each series. `place`: the study that has the images now.
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study, const QString& place) const;
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
         return StoredAsOther(study, study.StudyInstanceUID);
@@ -76,7 +76,8 @@ private:
 /// follow.
 QList<PlacedFile> PlaceLate(const Correction& correction, bool isDone);
 
-/// A note that cannot be read. Until its study is deleted nothing can join it: former names would come back.
+/// A note that cannot be read. Nothing can join its study, since former names would come back. Deleting the
+/// study ends that.
 class DamagedNote : public Error {
 public:
     explicit DamagedNote(const QString& path)

@@ -88,7 +88,7 @@ const char* const schema[] = {
     "CREATE INDEX IF NOT EXISTS idx_series_study_iuid ON series (study_iuid)",
     "CREATE INDEX IF NOT EXISTS idx_image_series_iuid ON image (series_iuid)"};
 
-// "%" stands for any letters, "_" for one.
+// Whether a text fits a pattern, in which "%" stands for any letters and "_" for one.
 bool matches(const QString& pattern, const QString& text) {
     qsizetype p = 0, t = 0, behindAny = -1, tried = 0;
     while (t < text.size()) {
@@ -114,27 +114,27 @@ QString textOf(sqlite3_value* value) {
     return QString::fromUtf8(bytes, sqlite3_value_bytes(value));
 }
 
-// SQLite's own LIKE knows the letters a to z only.
+// Replaces SQLite's own LIKE, which ignores the case of a to z only.
 void likeInEveryScript(sqlite3_context* context, int, sqlite3_value** values) {
     if (sqlite3_value_type(values[1]) == SQLITE_NULL) return sqlite3_result_null(context);
     sqlite3_result_int(context, matches(textOf(values[0]).toCaseFolded(), textOf(values[1]).toCaseFolded()));
 }
 
-// Part of a name, each of its words in the form of ComparableWord.
+// Joins the words of a part of a name, each in the form of ComparableWord.
 QString formOfWords(const QString& part) {
     QString form;
     for (const QString& word : part.split(' ')) form += ComparableWord(word);
     return form;
 }
 
-// Whether a name in any spelling fits a pattern of StudySearch. A blank in the pattern stands between two
-// words, which can be one part of the name or two.
+// Whether a name in any spelling fits a pattern of StudySearch. Words with a blank between them in the
+// pattern can be in one part of the name or in two.
 void isNameLike(sqlite3_context* context, int, sqlite3_value** values) {
     QString pattern = textOf(values[0]);
     const QString name = textOf(values[1]);
     const QChar first = name.isEmpty() ? QChar() : name[0].toUpper();
     const bool isPlain = first >= 'A' && first <= 'Z';
-    // Most names begin with another letter, which is quick to see.
+    // The first letter rules out most names quickly.
     const bool canFit = !pattern.isEmpty() && (!isPlain || pattern[0] == first || pattern[0] == '%');
     if (!canFit) return sqlite3_result_int(context, false);
     QString spelling = ComparableName(name, formOfWords);
@@ -142,7 +142,7 @@ void isNameLike(sqlite3_context* context, int, sqlite3_value** values) {
     sqlite3_result_int(context, matches(pattern.remove(' '), spelling));
 }
 
-// Runs a step of the database. The one place that sees its errors.
+// Runs a step of the database, logs its error and throws it on.
 template <class Step>
 auto logged(Step step) -> std::invoke_result_t<Step> {
     try {
@@ -153,8 +153,8 @@ auto logged(Step step) -> std::invoke_result_t<Step> {
     }
 }
 
-// Makes the file when it is missing. Service and users write it, but SQLite never makes one that a group can
-// write. The files beside it get its mode.
+// The path of the database file, which is made when it is missing. SQLite itself would not let the group of
+// service and users write it. The files beside it get its mode.
 std::string existingFile(const QString& folder) {
     if (folder.isEmpty()) throw Error("No folder for the study database is set.");
     QFile file(DatabaseFile::pathIn(folder));
@@ -163,7 +163,7 @@ std::string existingFile(const QString& folder) {
     return file.fileName().toStdString();
 }
 
-// On a new file this step does not wait for another process by itself.
+// Tries until no other process is busy, since SQLite does not wait here when the file is new.
 void useWriteAheadJournal(SQLite::Database& database) {
     QElapsedTimer elapsed;
     elapsed.start();
@@ -182,7 +182,7 @@ void useWriteAheadJournal(SQLite::Database& database) {
     }
 }
 
-// The columns hold "yyyy-mm-dd" and "hh:mm:ss.zzz", also without fraction.
+// Reads digits of a column's "yyyy-mm-dd" or "hh:mm:ss.zzz"; -1 when one of them is no digit.
 int digits(const char* text, int from, int count) {
     int number = 0;
     for (int i = from; i < from + count; ++i) {

@@ -44,7 +44,7 @@ private:
 
     SharedUse m_use;
     SQLite::Database m_database;
-    /// By the address of their text, which is a literal.
+    /// Prepared statements by the address of their text, which is a literal.
     std::unordered_map<const char*, std::unique_ptr<SQLite::Statement>> m_statements;
 };
 
@@ -54,7 +54,7 @@ private:
 QHash<QString, QString> StudiesWith(const QString& folder, const QStringList& series,
                                     const QString& object = {});
 
-/// A text that is stored as a number when it is a whole number: "007" and "7" alike.
+/// A text that is stored as a number when it is a whole number: "007" becomes 7.
 struct NumberText {
     QString text;
 };

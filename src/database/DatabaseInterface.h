@@ -14,7 +14,7 @@ class IDatabase {
 public:
     virtual ~IDatabase() = default;
 
-    /// Registers the file named before; true when file and rows are in their places.
+    /// Registers the file that was set before; true when file and rows are in their places.
     virtual bool RegisterImage() = 0;
     /// Delete rows and files. False when they are not there or could not be deleted.
     virtual bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
@@ -34,7 +34,7 @@ public:
     virtual void getAllSerInstUIDs(const QString& SUID, QStringList& SerInstUID, bool ForceNoSort,
                                    bool ExcludeNonImageSeries) = 0;
     virtual void getAllSUIDsInDB(QStringList& SUIDList) = 0;
-    /// Takes a path of the image box apart; nothing is looked up.
+    /// Reads the UIDs from a path of the image box, whether the file exists or not.
     virtual void GetUIDsFromFilename(const QString& fn, QString& SUID, QString& SerInstUID,
                                      QString& SOPInstUID) = 0;
     /// The finds append what matches. An empty field of the filter matches everything.

@@ -29,7 +29,8 @@ public:
         row.PatientAge = m_study.PatientAge;
         row.Series = m_study.Series;
         row.Checked = m_study.Checked;
-        // An archive's copy without names may be replaced by the original, whose findings must not go there.
+        // When the original has replaced an archive's copy without names, its findings must not go to that
+        // archive.
         if (Compare(row.Patient(), m_study.Patient()) != PatientMatch::Another) row.Server = m_study.Server;
         row.ServerAET = m_study.ServerAET;
         row.ServerIP = m_study.ServerIP;
@@ -125,7 +126,7 @@ private:
         return m_connection.Box().imageFile(m_study.StudyInstanceUID, image.series_iuid, image.sop_iuid);
     }
 
-    // The files of a series whose rows do not hold all that a viewer needs.
+    // The files of a series that have to be read, since their rows lack something that a viewer needs.
     QStringList filesWithMore(const TSeries& series) const {
         QStringList files;
         for (const TImage* image : series.Images)
@@ -186,7 +187,7 @@ private:
         m_answers.clear();
     }
 
-    // The last sub-sequence replaces one that no longer exists.
+    // Lists the images of a sub-sequence, or those of the last one when this one no longer exists.
     QList<ListedImage> list(const QString& uid, int sequence, TSortDCMImage order) const {
         return listSeries(m_connection, uid, order,
                           qMin(sequence, m_connection.GetSeriesSequenceCount(uid) - 1));

@@ -104,7 +104,7 @@ void DatabaseWatch::DBNotifyTimerTimer() {
     } catch (const std::exception& e) {
         TLogger::getInstance()->LogException("DBNotifyTimer", e);
     }
-    // However many images arrive, most of the time belongs to the user.
+    // Most of the time remains for the user, however many images arrive.
     DBNotifyTimer.setInterval(qMax(250, int(time.elapsed()) * 10));
 }
 

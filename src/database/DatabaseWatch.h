@@ -11,7 +11,7 @@ class DatabaseWatch : public QObject {
 public:
     explicit DatabaseWatch(QObject* parent = nullptr);
 
-    /// Begins, or goes on with a database that was opened anew.
+    /// Call after the database was opened, also when that happens again.
     void Start();
     /// Takes a notice of the server: the UIDs of a stored image as JSON, or a list of them. An empty one says
     /// only that something has changed.
@@ -36,7 +36,7 @@ private:
 
     QTimer DBNotifyTimer;
     QSet<QString> m_changed;  ///< studies
-    /// Images that the server registered: study, series, images.
+    /// UIDs of images that the server registered, by study and series.
     std::map<QString, std::map<QString, QStringList>> m_registered;
     bool m_refresh = false;
     bool m_isLooking = false, m_looksAgain = false;

@@ -18,9 +18,10 @@ public:
     DeletedFiles(const DeletedFiles&) = delete;
     DeletedFiles& operator=(const DeletedFiles&) = delete;
 
-    /// A file or folder of the image box. False when it cannot be moved. What does not exist counts as moved.
+    /// Moves a file or folder out of its place in the image box. False when that fails, but true when there
+    /// is none.
     bool take(const QString& path);
-    /// `then` runs in the worker, when the disc has the space again.
+    /// Has a worker erase the files after the commit. The worker calls `then` when the space is free.
     void eraseAfterCommit(std::function<void()> then);
 
     static bool anyIn(const ImageBox& box);

@@ -8,9 +8,9 @@ class DiscReserve {
 public:
     explicit DiscReserve(const QString& databaseFolder);
 
-    /// Makes the reserve again, as large as half of what is free allows.
+    /// Makes the reserve anew when it is missing or too small. It takes at most half of the free space.
     void keep() const;
-    /// Gives it up if the disc is full. True when there is space now that was not there before.
+    /// Deletes the reserve if the disc is full. True when that has made space.
     bool releaseOnFullDisc() const;
 
 private:

@@ -11,7 +11,7 @@ class TdcmHdrObj;
 /// Reading is const: several threads can share one object once the profile is read.
 class THeaderClass {
 public:
-    /// The server's association profile. Without one everything counts as supported.
+    /// Reads the server's association profile. Without one everything counts as supported.
     void ReadSetupCFG(const QString& Filename);
     bool SOPClassSupported(const QString& Uid) const;
     bool TSIsSupported(const QString& Uid) const;
@@ -21,9 +21,9 @@ public:
     /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. IsReadable
     /// says whether the profile has its class and transfer syntax.
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
-    /// The same, but raw data count as well: they have rows like all objects that the server stores.
+    /// Like ReadImageHeader, but reads raw data, too: they have rows like all objects that the server stores.
     bool ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const;
-    /// The same for a header that is read already.
+    /// Like the function above, for a header that has been read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
     /// Appends one row for each study that a DICOMDIR references. It is marked when none of its images is

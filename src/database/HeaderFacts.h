@@ -34,9 +34,9 @@ public:
     const Facts* find(const QString& file) const;
     /// Has workers read the files that were not asked for before.
     void fetch(const QStringList& files);
-    /// The same; calls `then` as soon as all of them have been read: at once, or from the event loop.
+    /// Also calls `then` as soon as all of these files have been read: at once, or from the event loop.
     void fetch(const QStringList& files, std::function<void()> then);
-    /// Grows each time files asked for together have been read.
+    /// Grows each time the files of one call of fetch have been read.
     quint64 arrivals() const { return m_arrivals; }
 
 private:

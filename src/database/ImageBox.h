@@ -24,7 +24,7 @@ public:
     struct Uids {
         QString study, series, sop;
     };
-    /// Takes a path of this layout apart, whether the file exists or not.
+    /// Reads the UIDs from a path of the image box, whether the file exists or not.
     Uids uidsOf(const QString& path) const;
 
 private:

@@ -26,7 +26,7 @@ bool isUidLetter(QChar letter) {
     return letter.isDigit() || letter == '.';
 }
 
-// The series that an object names below its own level.
+// Adds the series that the sequences of an object name.
 void addSeries(const TdcmHdrObj& object, QSet<QString>& series) {
     for (const TdcmHdrObj::Entry& entry : object.Entries()) {
         if (entry.tag && object.isSequenceItem() && entry.Tag() == Tag::SeriesInstanceUID)
@@ -92,7 +92,7 @@ void ModifiedCopies::ConvertTexts(IDcmDataset& dataset) const {
 
 void ModifiedCopies::PutElement(IDcmDataset& dataset, const ModifiedElement& element) const {
     if (SetTagString(dataset, element.tag, element.text)) return;
-    // A character set that lacks these letters gives way to one that has all.
+    // Unicode replaces a character set that lacks letters of the new text.
     if (dataset.ConvertCharacterSetTo(u"ISO_IR 192", false, false)) {
         SetTagString(dataset, Tag::SpecificCharacterSet, "ISO_IR 192");
         if (SetTagString(dataset, element.tag, element.text)) return;

@@ -20,7 +20,7 @@ struct ModifiedElement {
 
 /// The changes to the objects of a study, or of some of its series.
 struct ModificationOrder {
-    QString studyUid, newStudyUid;  ///< equal: it stays the same study
+    QString studyUid, newStudyUid;  ///< equal when the study keeps its UID
     QSet<QString> series;           ///< empty: all
     QStringList files = {};         ///< only these, and nothing that comes later; empty: all of the series
     QList<ModifiedElement> elements;
@@ -64,7 +64,7 @@ public:
     /// after an exception is of no use. `stateName`: the new name of a presentation state's file, when it has
     /// one.
     void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
-    /// The same for an object in memory, whose header was read from its file.
+    /// Changes an object in memory, whose header was read from its file, as Write does.
     void Change(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
 private:

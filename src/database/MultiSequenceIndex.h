@@ -27,13 +27,13 @@ public:
 
     int Count();             ///< 1 without a series, 0 while splitting is off
     int CurrentFileCount();  ///< 0 while splitting is off
-    /// What the current sub-sequence consists of: images by their UIDs, or frames of one image.
+    /// The content of the current sub-sequence: images by their UIDs, or frames of one image.
     void GetCurrentFileList(QStringList& FileList);
 
     bool IsAutoSplitMultiSequenceEnabled() const;
-    /// Frames of all multi-frame images of the series.
+    /// The number of frames in all multi-frame images of the series.
     int GetMultiframeCount();
-    /// Frames of its file that lie before the current sub-sequence.
+    /// The number of frames that precede the current sub-sequence in its file.
     int GetMultiframeOffset();
 
 private:

@@ -30,7 +30,7 @@ Written write(const ObjectWriter& writer, const QString& file, const PlacingOpti
             TakeBack(*written.placed);
             throw Error(written.placed->path + " cannot be read back");
         }
-        if (written.placed->isReplacement)  // what was drawn from the object before
+        if (written.placed->isReplacement)  // page and picture show the former content
             for (const QString& old :
                  {ImageBox::htmlPage(written.placed->path), written.placed->path.chopped(4) + ".bmp"})
                 QFile::remove(old);

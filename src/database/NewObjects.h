@@ -23,7 +23,7 @@ using ObjectWriter = std::function<void(const QString& file)>;
 void StoreNewObject(QObject* owner, const ObjectWriter& write, std::function<void(const StoredObject&)> then,
                     const PlacingOptions& options = {{}, false, true});
 
-/// The same for several, written one after the other and entered together; one that fails does not stop the
+/// Stores several objects, written one after the other and entered together. One that fails does not stop the
 /// others.
 void StoreNewObjects(QObject* owner, const QList<ObjectWriter>& writers,
                      std::function<void(const QList<StoredObject>&)> then,

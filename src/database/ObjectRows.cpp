@@ -126,7 +126,7 @@ std::optional<EnteredRows> refusal(DatabaseFile& file, const TStudyInfo& study, 
     return EnteredRows{};
 }
 
-// Name and ID of a study's patient, unless it is this one.
+// Name and ID of a study's patient; nothing when `patient` is that one.
 std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& study, int patient = -1) {
     Query query(file,
                 "SELECT patient_name, patient_id FROM study JOIN patient USING (local_patient_id) "
@@ -138,7 +138,7 @@ std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& stud
     return found;
 }
 
-// Within the caller's transaction.
+// Enters patient, study, series and image. Call within a transaction.
 EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (const auto refused = refusal(file, study, path)) return *refused;
     const TSeriesInfo& series = study.Series.first();
@@ -195,8 +195,8 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     return entered;
 }
 
-// Whether another study has the object or its series, with files. A killed program can leave a file here that
-// was to be refused.
+// Whether another study has the object or its series, with files. Then the file here would have been refused,
+// but a killed program has left it.
 bool isElsewhere(DatabaseFile& file, const TStudyInfo& object, const ImageBox& box) {
     const TSeriesInfo& series = object.Series.first();
     Query query(file,

@@ -13,13 +13,13 @@ namespace ObjectRows {
 /// database has it in another series or study. Throws SQLite::Exception.
 EnteredRows enter(DatabaseFile& file, const TStudyInfo& study, const QString& path);
 
-/// The same for several objects in one transaction. When it throws, none of them has rows.
+/// Enters several objects in one transaction. When it throws, none of them has been entered.
 QList<EnteredRows> enter(DatabaseFile& file, const QList<PlacedFile>& objects);
 
 /// Enters patient and study alone.
 void enterStudy(DatabaseFile& file, const TStudyInfo& study);
 
-/// Deletes the patient when no study is his any more. Call within a transaction.
+/// Deletes a patient who has no study. Call within a transaction.
 void removePatientWithoutStudy(DatabaseFile& file, int patient);
 
 /// Makes the rows of a study anew: those of the objects given, and none for what has no file any more. Rows

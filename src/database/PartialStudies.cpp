@@ -104,7 +104,7 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     const std::lock_guard guard(m_lock);
     StudyPart part = m_parts.value(study);
     if (!m_parts.contains(study)) {
-        // Another user's viewer may be fetching it.
+        // Another user's viewer may be fetching the study, and have written its mark.
         if (const auto stored = readPart(FileOf(study)))
             part = *stored;
         else
@@ -299,7 +299,7 @@ void PartialStudies::ReadAgain(const QStringList& studies) {
     }
 }
 
-// Within the lock.
+// Call while m_lock is held.
 void PartialStudies::Remove(const QString& study) {
     StudyPart rest;
     rest.elsewhere = m_parts.take(study).elsewhere;
@@ -314,7 +314,7 @@ void PartialStudies::Forget(const QString& study) {
     m_parts.remove(study);
 }
 
-// Within the lock.
+// Call while m_lock is held.
 void PartialStudies::Store(const QString& study, const StudyPart& part) {
     m_parts.insert(study, part);
     try {

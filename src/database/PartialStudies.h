@@ -17,7 +17,7 @@ struct ModificationOrder;
 struct StudyPart {
     bool wholeStudyPending = false;  ///< the whole study was to come and is not complete
     QStringList missing;             ///< single series that were to come and are not complete
-    QString archive;                 ///< name of the one that has the rest; empty for files and discs
+    QString archive;                 ///< name of the archive that has the rest; empty for files and discs
     QMap<QString, int> expected;     ///< images of the series that were to come, where their number is known
     /// For series that a correction has moved here from another study: the study in which the archive has
     /// them. A study that is mapped to itself stands for all its series.
@@ -25,7 +25,8 @@ struct StudyPart {
     /// Files of the image box that are missing or cut off. A path outside the image box is that of a damaged
     /// image on a disc or in a folder, whose UIDs are not known.
     QStringList cutOff;
-    /// Series that a correction has moved to another study. Deleted there, they are not fetched unasked.
+    /// Series that a correction has moved to another study. When they are deleted there, nobody fetches them
+    /// unasked.
     QStringList elsewhere;
     bool wasWhole = false;  ///< the study was complete here once
     /// The archive has sent all that it gives, but counts more. It is asked again when its count changes.
@@ -37,7 +38,7 @@ struct StudyPart {
     bool IsWhole() const { return wasWhole && !IsBroken(); }
     /// Whether the study is complete when all that was to come is here, and not only some series of it.
     bool IsWholeWithThese() const { return wholeStudyPending || wasWhole; }
-    /// 0: not known.
+    /// 0 when the number is not known.
     int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }
     bool operator==(const StudyPart&) const = default;
 };

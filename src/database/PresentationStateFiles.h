@@ -5,21 +5,22 @@
 
 class TdcmHdrObj;
 
-/// Presentation states of every maker are objects of their study. The viewer's own ones lie in the study's
-/// folder, too, under the file name that they carry: there the viewer looks for them.
+/// Presentation states of every maker are objects of their study. The viewer's own ones are also in the
+/// study's folder, under the file name that they carry, since the viewer looks for them there.
 namespace PresentationStateFiles {
 
 inline const char* const sopClass = "1.2.840.10008.5.1.4.1.1.11.1";
 
-/// Written by this program, not by another one.
+/// Whether this program has written the presentation state.
 bool isOwn(const TdcmHdrObj& header);
 
-/// What people call it: "presentation state of Siemens for series 1.2.3".
+/// A description for people, such as "presentation state of Siemens for series 1.2.3".
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
 
 /// Copies the file into the study folder, unless its copy there is as new. When a state of another series has
-/// its name, it gets a free one. False when it is another program's, or cannot be copied.
+/// the same file name, the copy gets a free one. False when another program wrote the state, or when copying
+/// fails.
 bool copyInto(const QString& studyFolder, const QString& fileName);
 
 /// Whether this file of the study folder is the copy of that object.

@@ -16,7 +16,8 @@ namespace {
 
 constexpr int stepMs = 50;
 
-// Files of a disc that are no objects (its DICOMDIR, texts, programs) have none of these.
+// Whether a file is a DICOM object. Other files of a disc (DICOMDIR, texts, programs) have none of these
+// elements.
 bool isObject(const TdcmHdrObj& header) {
     return header.TagExists({0x0008, 0x0016}) || header.TagExists({0x0008, 0x0018}) ||
            header.TagExists({0x0028, 0x0010});
@@ -46,7 +47,7 @@ std::vector<TStudyInfo> readHeaders(const QStringList& files, const std::functio
     return studies;
 }
 
-// Puts records of one image each together by their UIDs. An object that lies there twice counts once.
+// Joins records of one image each by their UIDs. An object that is in two files counts once.
 class Merger {
 public:
     TArrStudyInfo studies;

@@ -22,7 +22,7 @@ namespace {
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
 int claimedFrames(const TImageInfo& image) {
-    constexpr int unsuspicious = 1000;  // the records of a DICOMDIR claim what they like
+    constexpr int unsuspicious = 1000;  // above it, the size of the file has to confirm the number
     const qint64 claimed = image.NumberOfFrames.toLongLong();
     return claimed <= unsuspicious ? BelievableFrames(claimed)
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
@@ -33,7 +33,7 @@ bool canBeFilm(const TImageInfo& image) {
     return IsMultiFrameSOPClass(image.SopClassUID) || image.NumberOfFrames.toLongLong() > 1;
 }
 
-// The values by which the database would order the image. position: along the series.
+// The values by which the database would order the image. `position`: its place along the series.
 std::pair<double, int> orderKey(const TImageInfo& image, double position, TSortDCMImage order) {
     const int number = StrDigitsToInt(image.ImageNumber);
     switch (order) {
@@ -212,7 +212,8 @@ private:
         return description;
     }
 
-    // The objects and frames of a list. The last sub-sequence replaces one that no longer exists.
+    // The objects and frames of a sub-sequence, or of the last one when this one no longer exists; of the
+    // series when `sequence` is -1.
     QList<Part> listed(const TSeriesInfo& series, int sequence, TSortDCMImage order) const {
         const QList<Part> parts = sequence < 0 ? QList<Part>() : sequences(series);
         return parts.isEmpty() ? objects(series, order) : parts.mid(qMin(sequence, parts.size() - 1), 1);
@@ -246,7 +247,8 @@ private:
 
     FramePlane planeOf(const TImageInfo& image, int frame) const {
         const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
-        if (plane.valid && framesOf(image) == 1) return plane;  // of several frames each has its own
+        if (plane.valid && framesOf(image) == 1)
+            return plane;  // each frame of a multi-frame file has its own plane
         const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
         if (!facts) return {};
         return facts->frames ? makePlane(facts->frames, frame)

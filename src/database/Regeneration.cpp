@@ -62,7 +62,7 @@ void Regeneration::Cancel() {
 QList<Regeneration::Folder> Regeneration::ListFolders(const QString& box) {
     QList<Folder> folders;
     if (const int loose = int(filesIn(box, false).size())) folders.append({box, loose});
-    // Names that begin with "." are no studies, and hidden.
+    // Folders whose names begin with "." are no studies. They are hidden, so entryList leaves them out.
     for (const QString& name : QDir(box).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
         if (const int files = int(filesIn(box + name, true).size()))
             folders.append({box + name + '/', files});

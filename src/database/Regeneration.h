@@ -20,16 +20,17 @@ public:
     /// Finished follows, once.
     void Start();
     void Cancel();
-    /// Called before the files of a study are read; it calls `then` when they may be. Set before the start.
+    /// Called before the files of a study are read, and calls `then` when that may begin. Set it before
+    /// Start.
     std::function<void(const QString& studyUid, const std::function<void()>& then)> BeforeStudy;
     struct Content {
         QList<PlacedFile> objects;
         QStringList failed;
         QStringList cutOff;  ///< among the objects
     };
-    /// The headers of files that lie in the image box. Any thread.
+    /// Reads the headers of files of the image box. Any thread.
     static Content Read(const QStringList& files, const QString& box);
-    /// The objects that lie in a study's folder. Any thread.
+    /// Reads the objects in a study's folder. Any thread.
     static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
     /// Files that could not be read, after Done.
     QStringList Failed() const { return m_failed; }

@@ -222,7 +222,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
     return placed;
 }
 
-// The end of a placed file, once its rows are entered or refused.
+// Finishes the work on a placed file, once its rows were entered or refused.
 EnteredRows settle(const PlacedFile& file, EnteredRows entered) {
     QString path = file.path;
     if (!entered) {

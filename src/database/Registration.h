@@ -49,12 +49,12 @@ struct EnteredRows {
 /// viewer it belongs to the UI thread, brings the rows into the cache and has StudyNotices report them.
 EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
 
-/// The same for a placed file. On success the source of a moved file is deleted once the stored file has been
-/// read back; on failure the placed file is taken back.
+/// Enters the rows of a placed file. On success the source of a moved file is deleted once the stored file
+/// has been read back; on failure the placed file is taken back.
 EnteredRows EnterRows(const PlacedFile& file);
 
-/// The same for many files in one transaction, as a folder brings them: one flush of the disc instead of one
-/// for each. Returns the paths of the sources that were not stored.
+/// Enters the rows of many placed files in one transaction, so that the disc is flushed once and not for
+/// each. Returns the paths of the sources that were not stored.
 QStringList EnterRows(const QList<PlacedFile>& files);
 
 /// Deletes the rows of these images and enters those of the placed files, in one transaction. The files of

@@ -11,8 +11,8 @@ namespace ReportedStudy {
 
 /// The archive that the study was fetched from, by its name in the settings. Empty when it came another way.
 QString Archive(const QString& studyUid);
-/// Which archive gets what is made here of a study: the one that it is from. None for an anonymous study, as
-/// the archive has it under the patient's name.
+/// The archive that gets new objects of a study: the one that the study came from. None for an anonymous
+/// study, as the archive has it under the patient's name.
 QString Receiver(const TStudyInfo& study);
 /// Call when a retrieve has brought the study.
 void SetArchive(const QString& studyUid, const QString& archive);

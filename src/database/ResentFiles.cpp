@@ -45,7 +45,8 @@ bool ResentFiles::settle(const ImageBox& box, const QString& study) {
     bool done = true;
     for (const QString& file : std::as_const(files)) {
         const QString target = place + file.mid(folder.size());
-        // Pages, pictures and copied states are made anew with the image; a newer one counts.
+        // Pages, pictures and copied states are made anew with their image, so those that exist are newer and
+        // stay.
         const bool isNeeded = file.endsWith(".dcm") ? !(QFileInfo::exists(target) && CanReplace(target, file))
                                                     : !QFileInfo::exists(target);
         done = (isNeeded ? moveTo(file, target) : QFile::remove(file)) && done;

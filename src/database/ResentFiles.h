@@ -15,8 +15,8 @@ inline const char* const lockName = "Regeneration";
 /// that deletes the rows.
 QString take(const ImageBox& box, const QString& study);
 
-/// Files that the server has stored again, and that can be read there, are erased; all others return to their
-/// places. Any thread. False when something could not be moved and waits for the next start.
+/// Erases the files that the server has stored again and that can be read there, and moves all others back to
+/// their places. Any thread. False when something could not be moved and waits for the next start.
 bool settle(const ImageBox& box, const QString& study);
 
 /// The studies whose files lie aside.

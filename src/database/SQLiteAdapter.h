@@ -9,9 +9,9 @@ class TSQLiteConnection;
 struct TExtendedSRItem;
 struct TSeries;
 
-/// A facade of the local study database. All of them share one connection and one cache; each has its own
-/// current study, series and image, which many operations move: whoever needs them selects again, or better
-/// asks a SeriesSource. For the UI thread.
+/// A facade of the local study database. All adapters share one connection and one cache; each has its own
+/// current study, series and image. Many operations change these, so select again before use, or better ask a
+/// SeriesSource. For the UI thread.
 class TSQLiteAdapter : public IDatabase {
 public:
     /// Opens the database of DBPath; with an empty DBPath it is opened by SetDBDirectory. Throws when the
@@ -30,14 +30,14 @@ public:
     // Registration
     QString Filename;             ///< what the next RegisterImage registers
     bool DecompressImage = true;  ///< RegisterImage stores compressed files decompressed
-    /// Where the file of the last RegisterImage lies now.
+    /// The path in the image box of the file that was registered last.
     QString FilenameInDatabase() const { return FOutFn; }
     bool RegisterImage() override;
     /// Copies a presentation state of this program into the study folder ImageBoxDir: see
     /// PresentationStateFiles::copyInto.
     static bool HandlePresentationStates(const QString& Filename, const QString& ImageBoxDir,
                                          const QString& SerInstUID);
-    /// Patient and study rows of a study without files.
+    /// Enters the patient and study rows of a study without files.
     void LegacyImportStudy(const TStudyInfo& StudyInfo);
     /// Refresh derived values of a cached study or series.
     void UpdateStudyModalities(const QString& StudyInstanceUID);
@@ -103,7 +103,7 @@ public:
     void StudyLevelFind(const TStudyInfo& Filter, QStringList& SUIDList) override;
     /// The first file of the first series; empty when it does not exist.
     QString GetFirstFilenameInStudy(const QString& StudyInstanceUID);
-    /// Paths of one sub-sequence of a series.
+    /// The paths of the files in one sub-sequence of a series.
     void GetImagesByPhaseIndex(const QString& SeriesInstanceUID, QStringList& FilePaths, int Index);
     /// Fills the series of one row from the database; ticks stay.
     void UpdateSeriesLevelOfArrStudyInfo(TArrStudyInfo& StudyInfo, int AIndex);

@@ -218,7 +218,7 @@ void TSQLiteConnection::RefreshSeries(const QString& SeriesInstanceUID) {
 
 std::shared_ptr<TStudy> TSQLiteConnection::GetStudyBySUID(const QString& StudyInstanceUID) {
     if (const auto study = FORMCache.KVListStudy.value(StudyInstanceUID)) return study;
-    // "666" stands for a study that is nowhere.
+    // "666" is the UID of pictures that belong to no study.
     if (StudyInstanceUID.isEmpty() || StudyInstanceUID == "666" || !FFile) return nullptr;
     Loader().loadStudy(StudyInstanceUID);
     return FORMCache.KVListStudy.value(StudyInstanceUID);
@@ -297,7 +297,7 @@ void TSQLiteConnection::ReadAnew(const QString& studyUid) {
     Changed(studyUid);
 }
 
-// The viewer looks for its presentation states in the study's folder.
+// Copies a presentation state into the study's folder, where the viewer looks for it.
 void TSQLiteConnection::CopyState(const TStudyInfo& study, const QString& path) {
     if (study.Series.first().Images.first().SopClassUID.trimmed() == PresentationStateFiles::sopClass)
         PresentationStateFiles::copyInto(QDir::cleanPath(path + "/../..") + '/', path);

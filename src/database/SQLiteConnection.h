@@ -38,7 +38,7 @@ public:
     /// Opens, or makes, the database in this folder; nothing happens when it is open already. "" and "direct"
     /// throw.
     void InitializeConnection(const QString& DatabaseDir);
-    /// Fills the cache; once for each opened file.
+    /// Fills the cache. Call once for each database that was opened.
     void InitializeDB();
     bool IsOpen() const { return FFile != nullptr; }
     QString DatabaseDir() const { return FDatabaseDir; }
@@ -51,7 +51,8 @@ public:
     const TSQLiteORMCache& ORMCache() const { return FORMCache; }
     /// Reads all studies anew from the file. Notices reports what other processes have changed.
     void LoadModelFromDB();
-    /// The same with a worker: it calls the returned function, and its result goes to TakeChanges.
+    /// Like LoadModelFromDB, but without blocking: a worker calls the returned function, and TakeChanges gets
+    /// its result.
     std::function<std::vector<StudyChange>()> ChangesInDB() const;
     void TakeChanges(const std::vector<StudyChange>& changes);
     void LoadStudyFromDB(const QString& StudyInstanceUID);
@@ -60,7 +61,8 @@ public:
     /// Brings in one image that was registered, here or by another process.
     void DoImageImport(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                        const QString& SOPInstanceUID);
-    /// Modalities, institutions and number of files of a cached study; number of files of a cached series.
+    /// Refresh a cached study's modalities, institutions and number of files, or a cached series' number of
+    /// files.
     void RefreshStudy(const QString& StudyInstanceUID);
     void RefreshSeries(const QString& SeriesInstanceUID);
     /// Null when the database has no such study.
@@ -75,17 +77,18 @@ public:
 
     // Writing
     EnteredRows EnterRows(const TStudyInfo& study, const QString& path);
-    /// Several objects in one transaction, an answer for each. Throws, and changes nothing, when one fails.
+    /// Enters several objects in one transaction, and returns an answer for each. Throws, and changes
+    /// nothing, when one fails.
     QList<EnteredRows> EnterRows(const QList<PlacedFile>& files);
     /// Makes the rows of a study anew from the files in the image box: see ObjectRows::renewStudy.
     void RenewStudy(const QString& StudyInstanceUID, const QList<PlacedFile>& objects);
-    /// One transaction: see ObjectRows::replace.
+    /// Replaces rows in one transaction: see ObjectRows::replace.
     void ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& objects);
     /// Takes a study's series out of database and image box, to be sent to the server again; the study itself
     /// and its marks stay. Returns the folder with its files, or an empty text when nothing has changed.
     /// ResentFiles::settle and RenewStudy must follow; after a crash the next start does both.
     QString PutAside(const QString& StudyInstanceUID);
-    /// Patient and study rows alone.
+    /// Enters patient and study rows alone.
     void InsertStudy(const TStudyInfo& study);
     /// -1 when there is no such patient.
     int GetLocalPatientID(const QString& APatientID, const QString& APatientName);
@@ -118,10 +121,10 @@ public:
     QString StudyOf(const QString& SeriesInstanceUID);  ///< empty for an unknown series
     int GetFileCountSeries(const QString& SeriesInstanceUID);
     int GetFileCountStudy(const QString& StudyInstanceUID);
-    /// Of the cached study, counted when it is first asked for; 0 for an unknown one. A list of many studies
-    /// asks when it paints a row.
+    /// Counted when it is first asked for; 0 for an unknown study. A list of many studies asks when it paints
+    /// a row.
     int NumberOfFiles(const QString& StudyInstanceUID);
-    /// Presentation states among them, counted each time.
+    /// The number of presentation states among a study's files, counted at each call.
     int NumberOfStates(const QString& StudyInstanceUID);
     /// Counts the files of all studies at once, for a list that is sorted by them.
     void CountFilesOfAllStudies();
@@ -145,11 +148,11 @@ public:
     /// been read: a SeriesSource has a worker do it.
     QList<QStringList> MultiSequences(const QString& SeriesInstanceUID, TSortDCMImage SortType);
     void LearnSequences(const QString& SOPInstanceUID, const std::vector<int>& starts);
-    /// Reads where the files of a series are divided, for callers that can wait.
+    /// Reads where the files of a series are divided into sub-sequences, for callers that can wait.
     void ReadSequences(const QString& SeriesInstanceUID);
     bool IsMultiSequenceSeries(const QString& SeriesInstanceUID);
     int GetSeriesSequenceCount(const QString& SeriesInstanceUID);  ///< 1 for a series that is not split
-    /// Pictures of a series with multi-frame images, else -1.
+    /// The number of pictures in a series with multi-frame images; -1 for any other series.
     int GetSeriesMultiFrameCount(const QString& SeriesInstanceUID);
     bool SequenceContainsMultiFrame(const QString& SeriesInstanceUID, int SequenceID);
 

@@ -4,7 +4,7 @@
 
 #include "database/SeriesSource.h"
 
-/// What both forms of a series source share.
+/// Shared by both kinds of SeriesSource.
 
 FramePlane makePlane(const QString& orientation, const QString& position);
 /// The plane of one frame, counted from 1.
@@ -20,7 +20,7 @@ std::vector<double> slicePositions(const std::vector<SlicePlace>& slices);
 /// The series that are ticked while others are not; empty when all are to be shown.
 QSet<QString> tickedSeries(const TStudyInfo& study);
 
-/// Names what was asked of a source, to find the answer again.
+/// A question to a source: the key under which its answer is kept.
 struct SeriesRequest {
     QString series;
     int sequence;

@@ -11,7 +11,8 @@
 
 namespace {
 
-// Equal keys fall back on the instance number, then on the order of arrival.
+// The query for the images of a series in this order. Equal ones are in the order of instance number, then of
+// arrival.
 const char* orderQuery(TSortDCMImage order) {
     switch (order) {
         case stRevInstanceNo:
@@ -36,7 +37,7 @@ const char* orderQuery(TSortDCMImage order) {
     }
 }
 
-// Slice Location is optional: images without one would all stand at 0.
+// Orders images by their planes when one has no Slice Location, which would count as 0.
 void orderByPlane(const TSeries& series, QStringList& images, bool isReversed) {
     std::vector<SlicePlace> places;
     bool isComplete = true;

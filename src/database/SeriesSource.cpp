@@ -9,7 +9,7 @@ QString positionKey(const QString& file, int frame) {
     return file + '\n' + QString::number(frame);
 }
 
-// Exactly as many numbers as asked for.
+// The numbers in a text; nothing unless there are exactly `count`.
 std::optional<std::vector<double>> numbersIn(const QString& text, size_t count) {
     std::vector<double> numbers;
     for (const QStringView part : QStringView(text).split(u'\\')) {

@@ -45,23 +45,19 @@ struct SeriesDescription {
     bool multiFrame = false, pdf = false, report = false;
 };
 
-/// Answers what a viewer asks of an open study, whether it lies in the study database or in files anywhere.
-/// Nobody's current study, series or image moves. Answers are kept until Revision changes, so asking again
-/// costs nothing. An object belongs to the thread that made it.
-///
-/// No answer opens a file. What only the files tell is read by workers: where files of several frames are
-/// divided, the planes of their frames, the pages of reports. Until then such a file counts as one sequence
-/// without planes, and what has been read shows as a new Revision.
+/// Answers what a viewer asks of an open study, whether it is in the study database or in files anywhere. No
+/// question changes a current study, series or image. Answers are kept until Revision changes, so asking
+/// again costs nothing. An object belongs to the thread that made it.
 class SeriesSource {
 public:
     virtual ~SeriesSource() = default;
 
-    /// Names and dates as people read them; ticks and origin as given.
+    /// The study's row: names and dates as people read them, ticks and origin as given.
     virtual TStudyInfo Study() const = 0;
     /// Calls `then` when all that only the files tell has been read: at once, or from the event loop. Never
     /// after the source was destroyed.
     virtual void Prepare(std::function<void()> then) = 0;
-    /// Grows when anything below may answer differently.
+    /// Grows when one of the functions below may answer differently.
     virtual quint64 Revision() const = 0;
     /// In display order, without presentation states and audio. When only some series are ticked, just these.
     virtual QList<SeriesDescription> Series() const = 0;
@@ -71,7 +67,8 @@ public:
     /// One plane for each entry of Files. Never null.
     virtual std::shared_ptr<const std::vector<FramePlane>> Planes(const QString& seriesUid, int sequence,
                                                                   TSortDCMImage order) = 0;
-    /// Finds the files with presentation states. That may read a folder: a worker calls the answer.
+    /// Returns a function that finds the files with presentation states. Call it in a worker, as it may read
+    /// a folder.
     virtual std::function<QStringList()> PresentationStates() const = 0;
     /// The presentation states that lie among the images, also those of other makers.
     virtual QStringList StateObjects() const = 0;

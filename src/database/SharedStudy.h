@@ -5,8 +5,8 @@
 #include "database/StudyInfo.h"
 
 /// A row of the study list that is copied by sharing it: an archive has hundreds of thousands, and the cache
-/// of the database, searches and lists all hold the same ones. Who changes a row gets one of his own. UI
-/// thread.
+/// of the database, searches and lists all hold the same ones. A row that is to be changed is copied first.
+/// UI thread.
 class SharedStudy {
 public:
     SharedStudy(TStudyInfo study) : m_study(std::make_shared<TStudyInfo>(std::move(study))) {}

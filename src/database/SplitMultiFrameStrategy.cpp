@@ -15,8 +15,8 @@ int numberOf(const TdcmHdrObj& item, TTagArray tag) {
     return ok ? number : -1;
 }
 
-// Empty for a file without values for each frame, and, with a line in the log, for one where they are
-// incomplete.
+// The dimension values of each frame. Empty when the file has none, or when some are missing, which is
+// logged.
 std::vector<TDimensionIndexRecord> readDimensions(const TdcmHdrObj& header) {
     const TdcmHdrObj* frames = header.GetObject({0x5200, 0x9230}).sequence;
     std::vector<TDimensionIndexRecord> dimensions;

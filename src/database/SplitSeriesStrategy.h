@@ -17,16 +17,16 @@ public:
     virtual QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const = 0;
 };
 
-/// By echo, repetition time, diffusion, temporal position and trigger time. While the parts would hold fewer
-/// than two images on average, the value that differs most often is left out: time series of one slice stay
-/// together. The sub-sequence with the lowest instance number comes first.
-/// Entries are SOP instance UIDs.
+/// Divides a series by echo, repetition time, diffusion, temporal position and trigger time. While the parts
+/// would hold fewer than two images on average, the value that differs most often is left out: time series of
+/// one slice stay together. The sub-sequence with the lowest instance number comes first. Entries are SOP
+/// instance UIDs.
 class TSplitSingleFrameStrategy : public ISplitSeriesStrategy {
 public:
     QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;
 };
 
-/// Each file by itself, at its SequenceStarts. Entries are frame references, "SOP UID.dcm#FRMn".
+/// Divides each file by itself, at its SequenceStarts. Entries are frame references, "SOP UID.dcm#FRMn".
 class TSplitMultiFrameStrategy : public ISplitSeriesStrategy {
 public:
     QList<QStringList> SplitSeries(TSeries& Series, const QStringList& SOPInstUIDs) const override;

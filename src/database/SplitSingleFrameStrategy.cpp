@@ -55,7 +55,7 @@ std::vector<Group> groupsOf(const std::vector<std::pair<const TImage*, Acquisiti
     return groups;
 }
 
-// The place of the value that differs most often; the later one of equals, which are times.
+// The index of the value that differs most often. Of equals it is the last, since times come last.
 size_t mostDifferent(const std::vector<Group>& groups) {
     size_t most = 0;
     qsizetype contents = 0;

@@ -54,8 +54,8 @@ int compareKeys(const std::variant<double, QString>& a, const std::variant<doubl
     return keyText(a).compare(keyText(b));
 }
 
-// Which row stands at each place after sorting. Rows with equal keys do not keep their order, and people see
-// this order in the study list: the steps are fixed.
+// The index of the row for each place after sorting. The steps must stay as they are: they decide the order
+// of rows with equal keys, which people know from the study list.
 std::vector<qsizetype> shellSortOrder(const QList<TSISortRecord>& rows, TShellSortType type) {
     std::vector<qsizetype> order(size_t(rows.size()));
     std::iota(order.begin(), order.end(), 0);

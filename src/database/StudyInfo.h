@@ -12,7 +12,7 @@
 /// The study list: plain rows that the study database, the network client, the folder scan and the DICOMDIR
 /// reader fill, and that browser, viewer, sending and disc export read. Rows are values: assignment copies
 /// all of them, and an empty text means that the value is absent. Dates are "yyyymmdd" or texts in the local
-/// short form, and times likewise: whoever computes with them asks StudyDay and its kin.
+/// short form, and times likewise; StudyDay and the like return them as values.
 
 /// Order of the images of a series.
 enum TSortDCMImage {
@@ -86,9 +86,9 @@ struct TStudyInfo {
     QString RegistrationDate;
     QString Server;  ///< where the row comes from; "Filesystem" for files and discs
     TriStateCheck Checked = TriStateCheck::Unchecked;
-    int Image = 0;       ///< carried unchanged for the producer of the row
+    int Image = 0;       ///< used only by whoever made the row
     bool Local = false;  ///< the study is in the local database, wherever the row comes from
-    int Level = 0;       ///< carried unchanged for the producer of the row
+    int Level = 0;       ///< used only by whoever made the row
     QString ServerAET, ServerIP, ServerPort;
     bool Locked = false;
     bool Read = false;

@@ -36,10 +36,11 @@ struct TStudy {
     /// Replaced, never changed: workers compare it with the file. Never null.
     std::shared_ptr<const StudyRow> Row;
     QHash<QString, TSeries*> Series;   ///< by series instance UID; filled when the study is first needed
-    QString Modalities;                ///< the different ones, joined by "\"
-    QString InstitutionNames;          ///< the different ones, joined by ", "
+    QString Modalities;                ///< each modality once, joined by "\"
+    QString InstitutionNames;          ///< each name once, joined by ", "
     std::optional<int> NumberOfFiles;  ///< counted when it is first asked for
-    /// As lists show it: made when one asks, and dropped by TSQLiteORMCache::Touch.
+    /// The study's row as lists show it, made when it is first asked for and dropped by
+    /// TSQLiteORMCache::Touch.
     std::optional<SharedStudy> Listed;
     /// Changes with every change of the study, its series or images.
     quint64 Revision = 0;
@@ -60,8 +61,8 @@ struct ImageRow {
 
 struct TImage : ImageRow {
     TSeries* Series = nullptr;
-    /// Numbers of the frames at which a multi-frame file is cut into sub-sequences. Empty until it has been
-    /// read: then it counts as one.
+    /// Numbers of the frames at which a multi-frame file is cut into sub-sequences. Empty until the file has
+    /// been read; until then it counts as one sub-sequence.
     std::vector<int> SequenceStarts;
 
     /// At least 1, whatever the column holds.

@@ -35,7 +35,7 @@ QString patternOrAny(const QString& typed) {
     return typed == "*" ? QString() : pattern(typed);
 }
 
-// The parts of a name are divided by "^", but typed with blanks.
+// People type a blank where "^" divides the parts of a name, so a blank fits any letter.
 QString namePattern(const QString& typed) {
     return pattern(typed.trimmed()).replace(' ', '_');
 }
@@ -63,7 +63,7 @@ struct DateRange {
     QString from, to;  // "yyyy-mm-dd", empty for an open end
 };
 
-// "20240101-20240131", open at either end, or one date.
+// Reads "20240101-20240131", which can be open at either end, or one date.
 DateRange splitDateRange(const QString& text) {
     static const QRegularExpression range(R"(^(\d{8})?-(\d{8})?$)");
     const QRegularExpressionMatch match = range.match(text.trimmed());
@@ -71,7 +71,7 @@ DateRange splitDateRange(const QString& text) {
     return {isoDate(text), isoDate(text)};
 }
 
-// Blanks at the ends do not count: the columns have none.
+// The values without blanks at their ends, since the columns have none.
 QString jsonList(const QStringList& values) {
     QJsonArray list;
     for (const QString& value : values) list.append(value.trimmed());

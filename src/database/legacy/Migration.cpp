@@ -31,7 +31,7 @@ bool setAside(const QString& table) {
     return QFile::rename(table, target);
 }
 
-// Takes commas from the images again. Older installations wrote "^" for them whenever a study's marks
+// Restores commas from the images, since older installations wrote "^" instead whenever a study's marks
 // changed.
 void restoreCommas(TStudyInfo& row, const QStringList& files) {
     TStudyInfo header;
@@ -170,7 +170,7 @@ void Migration::StudyRead(const Study& study) {
             m_files << file;
     m_skipped += known;
     m_done += known;
-    // Images may have come since: nobody has read those.
+    // A study that has got more images since is not marked as read.
     const QString& uid = study.row.StudyInstanceUID;
     if (study.row.Locked) database.UpdateLockFlag(uid, true);
     if (study.row.Read && database.NumberOfFiles(uid) <= known) database.UpdateReadFlag(uid, true);

@@ -26,7 +26,7 @@ public:
     /// Finished follows, once.
     void Start();
     void Cancel() { m_cancelled = true; }
-    /// Files that are listed but could not be taken over; of a study without any its UID.
+    /// Listed files that could not be taken over, and the UIDs of studies without files.
     const QStringList& Failed() const { return m_failed; }
 
 signals:

@@ -22,7 +22,7 @@ constexpr int pauseMs = 100;
 constexpr int maxUpdatePauses = 101;
 constexpr int maxReadAttempts = 20;
 
-// Presentation states stand last.
+// The key by which series are sorted; presentation states come last.
 int seriesKey(const TSeriesDirFields& series) {
     return series.Modality == "PR" ? std::numeric_limits<int>::max() : StrDigitsToInt(series.SeriesNumber);
 }

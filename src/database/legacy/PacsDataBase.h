@@ -63,7 +63,7 @@ public:
     void getAllSUIDsInDB(QStringList& SUIDList) override;
     void getAllSerInstUIDs(const QString& SUID, QStringList& SerInstUID, bool ForceNoSort,
                            bool ExcludeNonImageSeries) override;
-    /// Every object of the series' table, also what has no picture.
+    /// All objects in the table of the series, also those without a picture.
     QStringList ObjectsOf(const QString& StudyInstanceUID, const QString& SeriesInstanceUID) const;
     void GetUIDsFromFilename(const QString& fn, QString& SUID, QString& SerInstUID,
                              QString& SOPInstUID) override;
@@ -80,8 +80,7 @@ public:
     bool DecompressImage = true;
     QString FilenameInDatabase() const { return FOutFn; }
     bool RegisterImage() override;
-    /// The lines of one object, the first image of the first series: each table gets its own when it lacks
-    /// it.
+    /// Adds the lines of one object, the first image of the first series, to the tables that lack them.
     bool RegisterImage(const TStudyInfo& Object);
     bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                      const QString& SOPInstanceUID) override;

@@ -10,7 +10,7 @@
 ///     STUDY UID/Series.dir                a line for each of its series
 ///     STUDY UID/SERIES UID/Image.dir      a line for each object
 ///
-/// Lines are in Windows-1252 and end with CR LF; "," parts the fields and cannot stand in them.
+/// Lines are in Windows-1252 and end with CR LF. Fields are divided by ",", which they cannot contain.
 
 struct TStudyDirFields {
     QString StudyInstanceUID, StudyDate, StudyTime, PatientID, PatientBirthDate, PatientName,
@@ -33,7 +33,7 @@ TStudyDirFields ParseStudyDirLine(const QString& line);
 TSeriesDirFields ParseSeriesDirLine(const QString& line);
 TImageDirFields ParseImageDirLine(const QString& line);
 
-/// Marks stand behind the fields of a study's line.
+/// Marks come after the fields of a study's line.
 bool HasReadMark(const QString& line);
 bool HasLockMark(const QString& line);
 bool HasPresStateMark(const QString& line);
@@ -46,6 +46,6 @@ QString StudyDirLine(const TStudyInfo& study, bool rewritten);
 QString SeriesDirLine(const TSeriesInfo& series);
 QString ImageDirLine(const TImageInfo& image);
 
-/// Lines without the blank ones, and back.
+/// Divide a table into lines, without the blank ones, and join them again.
 QStringList TableOf(const QByteArray& content);
 QByteArray ContentOf(const QStringList& lines);
