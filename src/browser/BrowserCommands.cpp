@@ -209,7 +209,7 @@ void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }
 
-// Nothing to do: the panel ends with the work that it shows, before the viewer opens.
+// Does nothing, since the panel ends with its work, before the viewer opens.
 void TStudyBrowserForm::HideProgressPanel() {}
 
 void TStudyBrowserForm::BringToFront() {

@@ -63,7 +63,7 @@ void BrowserPages::ShowPage(BrowserPage page) {
 }
 
 void BrowserPages::SetDatabaseProblem(const QString& reason) {
-    m_byCode = true;  // a page that cannot be used gives way to another
+    m_byCode = true;  // disabling the shown page makes Qt show another one
     setTabEnabled(int(BrowserPage::Database), reason.isEmpty());
     m_byCode = false;
     setTabToolTip(int(BrowserPage::Database), reason);

@@ -8,17 +8,17 @@ class FolderPage;
 class QListWidget;
 class TCustomSettings;
 
-/// PControl: where studies are looked for. The pages only hold their places; what is searched or scanned is
-/// up to the browser.
+/// PControl: the pages on which the user chooses where studies are looked for. The browser itself searches
+/// and scans.
 class BrowserPages : public QTabWidget {
     Q_OBJECT
 public:
     explicit BrowserPages(QWidget* parent = nullptr);
 
     BrowserPage Page() const { return BrowserPage(currentIndex()); }
-    /// A change by the program: nothing is searched, the study list stays.
+    /// Changes the page for the program, without a search. The study list stays.
     void ShowPage(BrowserPage page);
-    /// The one that the user has chosen last.
+    /// Shows the page that the user has chosen last.
     void ShowChosenPage() { ShowPage(m_chosen); }
     FolderPage* Folders() const { return m_folders; }
     /// Disables the page Database, whose tool tip shows the reason. An empty text enables it again.
@@ -26,7 +26,7 @@ public:
     /// Shows the tab Email. It has no page: a click on it emits MailChosen, and the page before stays.
     void AllowMail();
 
-    /// The archives of the settings; those that were ticked stay so.
+    /// Lists the archives of the settings. Ticked ones stay ticked.
     void FillArchives();
     bool HasArchives() const;
     QStringList TickedArchives() const;
@@ -43,7 +43,7 @@ private:
 
     QListWidget* CheckListBox1;  ///< archives
     FolderPage* m_folders;
-    BrowserPage m_chosen = BrowserPage::Database;  ///< chosen last by the user; the next start begins there
+    BrowserPage m_chosen = BrowserPage::Database;  ///< chosen last by the user; the next start shows it
     bool m_byCode = false;
     BrowserPage m_shown = BrowserPage::Network;
 };

@@ -325,7 +325,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     StudyTableModel* list = m_parts.list;
     const std::optional<SharedStudy> row = Archive::Instance().Listed(studyUid);
     if (m_parts.pages->Page() != BrowserPage::Database) {
-        // The counts and texts of the archive or folder stay: they say what there is to get.
+        // The row keeps the archive's or folder's numbers and texts, which say what is there.
         if (list->Contains(studyUid))
             list->ChangeStudies([&](TStudyInfo& study) {
                 if (study.StudyInstanceUID == studyUid) Archive::Instance().ApplyFlags(study);
@@ -355,7 +355,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     if (row) m_parts.patients->AddPatientOf(*row);
 }
 
-// Reports how many images the study has now, which is right whoever sends, and for a late image, too.
+// Reports how many images the study has now. That number is right whoever sends, and also for a late image.
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid) {
     if (m_parts.pages->Page() == BrowserPage::Database) TellImagesHere(studyUid);
 }

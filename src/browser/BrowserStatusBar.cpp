@@ -32,7 +32,7 @@ QIcon light(const QColor& color) {
     return dot;
 }
 
-// One line that takes what room there is, and demands none.
+// A line of text that takes the free width, and demands none.
 class EventLabel : public QLabel {
 public:
     EventLabel() {
@@ -127,7 +127,7 @@ void BrowserStatusBar::ShowJobs() {
     m_gauge->setVisible(retrieve != nullptr);
     if (!retrieve) return m_jobTimer->stop();
     const int done = retrieve->JobsDone(), all = retrieve->JobCount();
-    m_retrieve->setVisible(all > 0);  // 0 while it still asks the archive
+    m_retrieve->setVisible(all > 0);  // 0 while the retrieve still asks the archive
     m_retrieve->setText(
         statusText("StatusRetrieving", "Retrieving %d of %d", {QString::number(done), QString::number(all)}));
     m_gauge->setRange(0, all);

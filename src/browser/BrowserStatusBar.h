@@ -8,7 +8,7 @@ class QToolButton;
 class ServerWatch;
 class StudyTableModel;
 
-/// StatusBar1: how many studies, what happened last, the running retrieve, the jobs and the server's light.
+/// StatusBar1: the number of studies, the last event, the running retrieve, the jobs and the server's light.
 class BrowserStatusBar : public QStatusBar {
     Q_OBJECT
 public:

@@ -2,7 +2,8 @@
 
 #include <QFrame>
 
-/// Lies over the study table while files are dragged over the window: they can be dropped anywhere.
+/// Covers the study table while files are dragged over the window, and says that they can be dropped
+/// anywhere.
 class DropOverlay : public QFrame {
     Q_OBJECT
 public:

@@ -45,7 +45,8 @@ JobEnds::JobEnds(const BrowserParts& parts, QObject* parent) : QObject(parent), 
             Qt::QueuedConnection);
 }
 
-// The server commits every image before it acknowledges it: the database is complete now, notices or not.
+// The database is complete now, whatever notices have come, since the server commits each image before it
+// acknowledges it.
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     const QStringList studies = studiesOf(job) + job.Joined().values();
     Archive::Instance().Refresh(studies);
@@ -58,9 +59,9 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Remembers the archive of each study, as its findings go there. An archive is left out when the retrieve was
-// refused, or when it has an anonymous copy. Another name is no reason, since its list can differ from its
-// images.
+// Remembers the archive of each study, as findings are sent there. An archive is left out when the retrieve
+// was refused, or when it has an anonymous copy. A different name is no reason, since an archive's list can
+// differ from its images.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())
@@ -99,7 +100,7 @@ void JobEnds::TellViewer(const QStringList& studyUids) {
 
 void JobEnds::Tell(const TDCMNetThrdClass& job) {
     const QString patients = JobPatients(job), images = ImagesText(job.ImagesDone(), job.ImagesExpected());
-    if (images.isEmpty() && job.Success()) return;  // all was here already
+    if (images.isEmpty() && job.Success()) return;  // all images were here already
     const QString text = job.AbortAssociation() ? TNyLocalize::Localize("JobAborted", "aborted, %s images")
                          : !job.Success()       ? TNyLocalize::Localize("JobFailed", "failed, %s images")
                          : job.IsRetrieveThread()

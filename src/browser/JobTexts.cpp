@@ -19,7 +19,7 @@ QString patientOfFile(const QString& file) {
     return row ? row->PatientName : QString();
 }
 
-// The name of a node in the settings, as moves know their target by its title only.
+// The name in the settings of the node with this title, since a move names its target by title only.
 QString nameOfTitle(const QString& title) {
     const auto& nodes = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->DicomNodes;
     const auto found =

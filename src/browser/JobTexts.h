@@ -9,7 +9,7 @@ class TDCMNetThrdClass;
 /// "Lindqvist, Maren", or "Lindqvist, Maren (+2)" when there are others. Empty for files that the database
 /// does not know.
 QString JobPatients(const TDCMNetThrdClass& job);
-/// The other side by its name: where images come from, or where they go.
+/// The name of the node from which images come, or to which they are sent.
 QString JobNode(const TDCMNetThrdClass& job);
 /// "47 of 97"; empty while nobody knows how many there are.
 QString ImagesText(int answered, int expected);

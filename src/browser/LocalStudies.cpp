@@ -85,7 +85,7 @@ QString whose(const TStudyInfo& study) {
     return parts.join(", ");
 }
 
-// The study, and the patient whose images are stored here, in two lines for a message.
+// Two lines for a message: the study, and the patient whose images are stored here.
 QStringList whoseHere(const TStudyInfo& study, const TStudyInfo& stored) {
     const QString patient = whose(study), description = ShownText(study.StudyDescription);
     return {patient.isEmpty() ? description : patient + ": " + description,
@@ -150,7 +150,7 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
-    QStringList places;  // what has joined another study would leave from there
+    QStringList places;  // images that have joined another study would leave from there
     for (const TStudyInfo& row : std::as_const(rows))
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(
@@ -167,7 +167,7 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
             if (!others) return;  // the program tells why
             if (others->isEmpty()) return then();
             InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
-                // The answer before can have renamed them.
+                // The user's answer to an earlier question can have renamed the studies.
                 if (hasWaited) return MayFetch(studies, purpose, then);
                 if (MayRename(others, purpose)) then();
             });
@@ -410,7 +410,8 @@ bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
                          .type = QMessageBox::Warning});
         }
         TArrStudyInfo local = Rows(studies);
-        // Files were refused. Perhaps no image is missing: such a file can be another form of a stored one.
+        // A study counts as partial when files were refused. None of its images need be missing, as a refused
+        // file can be another form of a stored one.
         for (TStudyInfo& study : local) study.Partial = study.Partial || !failed.isEmpty();
         then(local);
     };
@@ -433,7 +434,8 @@ void LocalStudies::TakenOver(const TArrStudyInfo& studies, bool inPart) {
     }
 }
 
-// Fetches in the background what archives have more of local studies. It joins the studies that are shown.
+// Fetches in the background images of local studies that only archives have. They join the studies that are
+// shown.
 void LocalStudies::FetchRest(const TArrStudyInfo& studies) {
     TArrStudyInfo rows = asArchivesKnow(studies);
     rows.removeIf([this](const TStudyInfo& row) {
@@ -479,7 +481,7 @@ void LocalStudies::FetchAll(const TArrStudyInfo& studies,
     if (here.isEmpty()) return fetch({});
     QObject* question = FindMissing(&m_questions, here, fetch);
     QTimer::singleShot(patience, question, [this, question, archive = here.first().Server] {
-        if (!question->parent()) return;  // it has answered, and the user is asked
+        if (!question->parent()) return;  // the archive has answered meanwhile
         m_parts.progress->BeginBeside(
             TNyLocalize::Localize("StatusSearching", "Searching %s...").replace("%s", archive), [this] {
                 qDeleteAll(m_questions.children());
@@ -488,7 +490,8 @@ void LocalStudies::FetchAll(const TArrStudyInfo& studies,
     });
 }
 
-// Calls `then` when nothing is absent or the storage server runs, which receives images. Else tells the user.
+// Calls `then` when no study is absent, or when the storage server runs and can receive them. Else tells the
+// user.
 void LocalStudies::WithServer(const TArrStudyInfo& absent, const std::function<void()>& then) {
     if (absent.isEmpty()) return then();
     m_parts.server->Ensure([this, then](bool running) {

@@ -16,11 +16,11 @@ class LocalStudies : public QObject {
 public:
     explicit LocalStudies(const BrowserParts& parts, QObject* parent = nullptr);
 
-    /// What studies are brought for.
+    /// The purpose for which studies are brought here.
     enum class For {
-        Keeping,  ///< in the local database
-        Viewer,   ///< in place of what it shows
-        Leaving   ///< this computer, on a disc or by mail for instance
+        Keeping,  ///< stay in the local database
+        Viewer,   ///< replaces the studies that it shows
+        Leaving   ///< leave this computer, on a disc or by mail for instance
     };
 
     /// Call before archives' studies are fetched or handed on; MakeLocal and MakeWhole do so themselves. The
@@ -28,7 +28,7 @@ public:
     /// or an emergency patient has got a name. `then` is called when nothing is against it, perhaps after the
     /// stored images were renamed; otherwise the user is told why.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
-    /// Gives stored studies to the patients that these rows of archives name. False when they stay as they
+    /// Renames stored studies as these rows of archives name their patients. False when they stay as they
     /// are; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
 
@@ -36,32 +36,34 @@ public:
     /// which ones could not be brought.
     using Then = std::function<void(const TArrStudyInfo& studies)>;
     void MakeLocal(const TArrStudyInfo& studies, const Then& then);
-    /// The same for studies that leave this computer or are corrected. Images that only their archives have
-    /// are fetched first, and when some are still known to be missing the user is asked.
+    /// Like MakeLocal, for studies that leave this computer or are corrected. Images that only their archives
+    /// have are fetched first, and when some are still known to be missing the user is asked.
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
-    /// The same for files, whatever page is shown. `withFirstImages` is called before the end, when there is
-    /// something to see of every study. Asks before stored images become another patient's; studies for which
-    /// the answer is no are not taken over. Studies that are to leave this computer are left out when the
-    /// stored images, which would leave in their place, say more about the patient. False when nothing
-    /// begins; the user is told why.
+    /// Takes the studies' files over into the local database, whatever page is shown. `withFirstImages` is
+    /// called before the end, when there is something to see of every study. Asks before stored images become
+    /// another patient's; studies for which the answer is no are not taken over. Studies that are to leave
+    /// this computer are left out when the stored images, which would leave in their place, say more about
+    /// the patient. False when nothing begins; the user is told why.
     bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {},
                   For purpose = For::Keeping);
-    /// MakeLocal for archives' studies that MayFetch has let pass.
+    /// Fetches archives' studies like MakeLocal, but without MayFetch, which was called before.
     void Retrieve(const TArrStudyInfo& studies, const Then& then);
     /// Fetches all that archives have of these studies, then calls `then` with the reasons why images are
     /// missing. A silent archive is no reason when the study is complete. After a stopped retrieve `then` is
     /// not called.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
-    /// The same in the background: what comes joins the studies that are shown. `begun` is called at once,
-    /// but not when a study is not here and the storage server does not run; then the user is told. `joined`
-    /// is called when images have turned out to be here, in other studies.
+    /// Fetches in the background what archives have of these studies; the images join the studies that are
+    /// shown. `begun` is called at once, but not when a study is not here and the storage server does not
+    /// run; then the user is told. `joined` is called when images have turned out to be here, in other
+    /// studies.
     void FetchBeside(const TArrStudyInfo& studies, const std::function<void()>& begun = {},
                      const std::function<void()>& joined = {});
-    /// The studies as the local database knows them; of partly ticked ones the same series. What was merged
-    /// or renumbered here is found by its series.
+    /// The studies' rows in the local database, with the same series ticked. Studies that were merged or
+    /// renumbered here are found by their series.
     TArrStudyInfo Rows(const TArrStudyInfo& studies);
 
-    /// Goes on with what has waited for a retrieve. Call when the database's cache knows its studies.
+    /// Continues the work that has waited for this retrieve. Call when the database's cache knows its
+    /// studies.
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
     /// Whether files of the page that is shown go through the database.
@@ -93,7 +95,8 @@ private:
     FileTakeOver m_takeOver;
     int m_panelJob = 0;                 ///< the retrieve that the progress panel shows; 0: none
     QHash<int, Ended> m_afterRetrieve;  ///< by the job's number
-    /// Studies whose rest did not come: for a while openings do not ask for it again.
+    /// Studies of which missing images did not come: for a while they are not asked for again when a study is
+    /// opened.
     QHash<QString, QDeadlineTimer> m_failed;
     /// Archives that were waited for in vain: for a while nobody waits for them again before a complete
     /// study leaves.

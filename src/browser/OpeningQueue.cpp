@@ -25,7 +25,7 @@ QString reasonOf(const OpeningQueue::Opening& opening) {
                          : QString();
 }
 
-// The place for a window of this size beside the other one, or over its middle when there is no room.
+// The position for a window of this size beside `window`, or over its middle when there is no room.
 QPoint placeBeside(const QRect& window, const QSize& size, const QRect& screen) {
     constexpr int gap = 8, frame = 32;
     const int left = window.left(), top = window.top() + frame;
@@ -66,11 +66,11 @@ bool OpeningQueue::Waits(const Opening& opening) {
     return true;
 }
 
-// Opens what waits, one after the other: studies that are to be added belong to those that came before.
+// Opens the waiting studies in their order, since studies that are to be added belong to those before them.
 void OpeningQueue::Look() {
     if (UserIsBusy()) return Tell();
     if (!m_waiting.first().append && isHeld(m_parts.viewer)) {
-        // A question would take the words that are being typed, and a blank among them for its answer.
+        // A question would get the words that are being typed, and take a blank for its answer.
         m_isAsked = m_isAsked || TakesText(QApplication::focusWidget());
         if (m_isAsked || !MayReplace()) return Tell();
     }

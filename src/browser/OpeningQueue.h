@@ -10,8 +10,8 @@
 
 class QDialog;
 
-/// Keeps studies back that would come to the screen while the reader is busy: while a window asks, a menu is
-/// open, a mouse button is down, or he is writing a report that he wants to finish.
+/// Keeps back studies that would come to the screen while the reader is busy: while a window asks, a menu is
+/// open, a mouse button is down, or a report is being written that the reader wants to finish.
 class OpeningQueue : public QObject {
 public:
     explicit OpeningQueue(const BrowserParts& parts, QObject* parent = nullptr);
@@ -19,14 +19,15 @@ public:
 
     struct Opening {
         bool append = false;
-        std::function<QString()> asked;  ///< for a notice: whose images another program wants
-        std::function<void()> open;      ///< asks Waits again
+        std::function<QString()>
+            asked;                   ///< names the patient that another program wants to show, for a notice
+        std::function<void()> open;  ///< opens the studies; it calls Waits first
     };
     /// True when the reader is busy: `open` is called later, unless Clear comes before. A reader who is
     /// writing a report is asked whether the studies may go; when he says no, they stay until it is closed.
     /// While he types he only gets a notice.
     bool Waits(const Opening& opening);
-    /// Drops all that waits. Call when something else takes the place of the studies.
+    /// Drops all waiting studies. Call when something else is opened in their place.
     void Clear();
 
 private:

@@ -75,8 +75,8 @@ void connectToolkitLog() {
     }
 }
 
-// The folder also has files of other programs of the suite and of this one's present work, so only what is
-// older than this start is deleted.
+// Deletes only files that are older than this start, since the others belong to present work or to other
+// programs of the suite.
 void deleteOlderThan(const QString& folder, const QDateTime& start) {
     QDirIterator files(folder, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
     while (files.hasNext()) {
@@ -91,7 +91,7 @@ void showNow(QWidget& window) {
     window.show();
     QElapsedTimer since;
     since.start();
-    QTimer wakeUp;  // so that waiting for events has an end
+    QTimer wakeUp;  // ends a wait without events
     wakeUp.start(longestWait);
     while (!window.windowHandle()->isExposed() && !since.hasExpired(longestWait))
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
@@ -108,7 +108,7 @@ qint64 ProgramStart::TakeMessage(const MailMessage& message) {
     if (!m_browser) return 0;
     if (message.number == Messages::bringToFront) {
         if (!m_browser->isVisible()) return 0;
-        // A busy reader is not interrupted: studies that are asked for come to the front afterwards.
+        // A busy reader is not interrupted. The studies of a call come to the front later by themselves.
         if (!UserIsBusy() && !m_viewer->HoldsStudies()) m_browser->BringToFront();
         return 1;
     }
@@ -182,12 +182,13 @@ void ProgramStart::MakeWindows() {
     m_browser->SetViewer(m_viewer.get(), m_ris.get());
     m_furnish(*m_browser, *m_log);
     m_calls = new OutsideCalls(m_browser.get());
-    // quit() would ask every other window first, and one that stays open would keep the program alive.
+    // exit() is needed, since quit() would ask every other window first, and one that stays open would keep
+    // the program alive.
     QObject::connect(m_browser.get(), &TStudyBrowserForm::Closed, qApp, [this] {
         m_isClosed = true;
         QCoreApplication::exit();
     });
-    // The desktop's log-out: running work is asked about while that can still be answered.
+    // At the desktop's log-out the user is asked about running work while he can still answer.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_browser.get(),
                      [this](QSessionManager& session) {
                          if (m_isClosed || !session.allowsInteraction()) return;
@@ -210,7 +211,7 @@ void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
     m_unanswered.start();
-    const bool works = m_browser->IsWorking();  // then the end is only put off, and not refused
+    const bool works = m_browser->IsWorking();  // running work only delays the end, and does not refuse it
     if (m_browser->MayStopWork()) return m_browser->EndWithoutQuestions();
     if (works) return;
     m_unanswered.stop();
@@ -228,7 +229,7 @@ bool ProgramStart::Begin(const QStringList& parameters) {
         return false;
     }
     ReadServerSettings();
-    // Large archives take seconds to be read.
+    // The text is shown since reading a large database takes seconds.
     m_browser->ShowNothing(TNyLocalize::Localize("StatusReadingList", "The study list is being read..."));
     showNow(*m_browser);
     m_ris->CallWindowControl(7);
@@ -252,7 +253,7 @@ void ProgramStart::ReadServerSettings() {
         server.DisableHardDiskCaching();  // files are shown where they lie
 }
 
-// A wrong clock, or a slip in Steward, makes nearly all studies old: then people decide.
+// Asks the user when most studies are old, since the cause may be a wrong clock or a slip in Steward.
 bool ProgramStart::MayDeleteOldStudies(int days) {
     const auto [due, all] = Archive::Instance().CountOldStudies(days);
     if (4 * due <= 3 * all) return true;
@@ -306,7 +307,8 @@ void ProgramStart::TellOfDamagedSettings() {
 
 void ProgramStart::Complete(const QStringList& parameters) {
     m_splash.reset();
-    // Asked to end while a message of the start was open: exit() has ended the message's event loop only.
+    // When the program was closed while a message of the start was open, exit() has ended the message's event
+    // loop only.
     if (m_isClosed) return QCoreApplication::exit();
     connectToolkitLog();
     if (!Folders::isDiscEdition()) {
@@ -317,7 +319,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     RunInBackground("CleanUp", [begun = m_begun] { CleanUp(begun); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
-    // Last, for it may be answered late: calls of other programs are taken meanwhile.
+    // This comes last, as its question may be answered late, and calls of other programs are taken meanwhile.
     if (!Folders::isDiscEdition() && !m_isClosed) OfferKeptReports(*m_browser, *m_viewer);
 }
 

@@ -59,7 +59,7 @@ private:
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
-    QTimer m_unanswered;  ///< since the system has asked the program to end
+    QTimer m_unanswered;  ///< runs since the system has asked the program to end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
     bool m_isReading = false;  ///< the database has been read; earlier notices are in its rows already

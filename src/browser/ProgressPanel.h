@@ -12,7 +12,7 @@ class QPushButton;
 class ProgressPanel : public QFrame {
     Q_OBJECT
 public:
-    /// Stands at the lower edge of this widget.
+    /// The panel is at the lower edge of `area`.
     explicit ProgressPanel(QWidget* area);
 
     /// Shows the panel, with a button when there is a `cancel`. It is called once, and the work must then
@@ -23,15 +23,15 @@ public:
     void BeginBeside(const QString& text, std::function<void()> cancel);
     void EndBeside();
     void SetText(const QString& text);
-    /// A maximum of 0: something is being done, nobody knows how much.
+    /// A maximum of 0 means that the amount of work is not known.
     void SetProgress(int position, int maximum);
-    /// The same as a percentage: "43 %".
+    /// Shows the progress as a percentage: "43 %".
     void SetShare(int position, int maximum);
     /// A function with which a worker shows its position from its own thread, by SetProgress or SetShare.
     std::function<void(int position)> FromWorker(void (ProgressPanel::*show)(int, int), int maximum);
     void End();
     bool IsActive() const { return m_active; }
-    /// The present work, such as a retrieve, may be broken off by the end of the program.
+    /// Lets the program end during the present work, such as a retrieve.
     void AllowClosing() { m_allowsClosing = true; }
     bool AllowsClosing() const { return !m_active || m_allowsClosing; }
     void Cancel();

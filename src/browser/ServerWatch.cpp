@@ -68,7 +68,7 @@ void ServerWatch::TimerServerHeartbeatTimer() {
     if (!mayStart) {
         m_isConfigured = true;
     } else {
-        // The time of the settings shows it also when Steward ran between two beats only.
+        // The time of the settings also shows a change by a Steward that has ended between two beats.
         const QDateTime now = timeOfSettings();
         const bool hasNewSettings = std::exchange(m_configured, now) != now;
         if (std::exchange(m_isConfigured, false) || hasNewSettings) {
@@ -127,7 +127,8 @@ void ServerWatch::Take(const Answer& answer) {
 
 void ServerWatch::TakeNews(const QList<QStringList>& notices) {
     for (const QStringList& notice : notices) {
-        // A server that does not start says so at each attempt. Once it runs, its old reasons do not count.
+        // A server that does not start gives its reason at each attempt, which is listed once. When it runs,
+        // old reasons do not count.
         if (IsAboutServersState(notice) && (FServerHasStarted || m_news.contains(notice))) continue;
         m_news.removeIf([&](const QStringList& former) { return IsContinuedBy(former, notice); });
         m_news << notice;

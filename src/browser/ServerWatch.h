@@ -20,7 +20,7 @@ public:
     bool IsRunning() const { return FServerHasStarted; }
     /// The server's status as a text for people.
     QString Text() const { return m_text; }
-    /// The port on which the server listens. Its settings can name another one by now.
+    /// The port on which the server listens. The settings can already name another one.
     QString Port() const { return m_port; }
     /// The server's notices since the user last looked, a line for each. Those that say why it cannot work
     /// are dropped when it runs again.
@@ -29,7 +29,8 @@ public:
     void ForgetNews();
     /// Gives the name by which people know a study, for news about it.
     std::function<QString(const QString& studyUid)> NameOfStudy;
-    /// Calls `then` at once when the last beat found the server running, else after one more beat.
+    /// Tells `then` whether the server runs: at once when the last beat found it running, else after one more
+    /// beat.
     void Ensure(const std::function<void(bool running)>& then);
     /// Restarts the server. Call after a change of its configuration.
     void Restart();
@@ -37,8 +38,9 @@ public:
 signals:
     void Changed();
     void Told(const QString& news);
-    void Beaten();                ///< after each beat, whatever it found
-    void ConfigurationChanged();  ///< its settings are others now, or its configuration program has run
+    void Beaten();  ///< after each beat, whatever it found
+    void
+    ConfigurationChanged();  ///< the server's settings have changed, or its configuration program has run
 
 private:
     struct Answer {
@@ -55,7 +57,7 @@ private:
     QList<std::function<void(bool)>> m_waiting;
     QString m_text, m_port;
     QList<QStringList> m_news;
-    QDateTime m_configured;  ///< the time of its settings
+    QDateTime m_configured;  ///< when the server's settings were last written
     bool m_beating = false;
     bool m_isConfigured = false;  ///< Steward runs, the server's configuration program
     bool FServerHasStarted = false;

@@ -11,7 +11,7 @@ struct StudyActions::Entry {
     const char* caption;
     const char* icon;
     const char* menu;
-    std::function<void()> run = {};  // empty: handed over by its room
+    std::function<void()> run = {};  // empty when Provide sets it
     std::function<bool()> enabled = {};
     QKeySequence key = {};
 };
@@ -80,12 +80,12 @@ void StudyActions::Provide(const QString& command, std::function<void()> run) {
     m_provided.insert(command, std::move(run));
     action->setVisible(true);
     ArrangeLines(m_form->ToolBar());
-    // These two work in every window of the program.
+    // The commands for jobs and log work in every window of the program.
     if (command == "btnJobs" || command == "btnLog") action->setShortcutContext(Qt::ApplicationShortcut);
 }
 
 void StudyActions::ArrangeLines(QWidget* bar) const {
-    QAction* line = nullptr;  // the last one, which needs something behind it
+    QAction* line = nullptr;  // the last line; it is hidden unless a button follows
     bool something = false;
     for (QAction* action : bar->actions()) {
         if (action->isSeparator()) {

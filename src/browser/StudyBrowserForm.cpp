@@ -94,7 +94,7 @@ TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
     FormCreate();
 }
 
-// The tables are laid out once more while they disappear, and ask for what they show.
+// The tables are laid out once more while they are destroyed, and must not ask for numbers of files then.
 TStudyBrowserForm::~TStudyBrowserForm() {
     disconnect(qApp, nullptr, this, nullptr);  // the focus moves once more
     hide();
@@ -206,7 +206,7 @@ void TStudyBrowserForm::Connect() {
         m_parts.table->setFocus();
         m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
     });
-    // The mask does not describe what another program has listed, so clearing it searches anew.
+    // A list that another program asked for does not come from the mask, so clearing the mask has to search.
     connect(m_parts.mask, &SearchMask::Cleared, this, [this] {
         if (DatabaseIsActive() && m_parts.search->IsExact()) PerformSearch(false);
     });
@@ -244,7 +244,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.server, &ServerWatch::Beaten, m_watch, &DatabaseWatch::Beat);
     connect(m_parts.server, &ServerWatch::Changed, this, [this] {
         ShowServerStatus();
-        // The server has made a damaged database anew.
+        // The server may have replaced a damaged database, which can now be opened.
         if (m_parts.server->IsRunning() && !Archive::Instance().IsOpen()) ServerConfigurationChanged(false);
     });
     connect(m_parts.server, &ServerWatch::Told, this, &TStudyBrowserForm::ShowStatus);
@@ -462,7 +462,7 @@ void TStudyBrowserForm::ReadServerConfiguration() {
     ServerConfigurationChanged(before != server.DatabaseDir + '|' + server.ImageBoxDir);
 }
 
-// An empty list has no patients and no pictures: their panels unfold with the first study.
+// Folds the panels for patients and pictures while the database is empty. They unfold with the first study.
 void TStudyBrowserForm::FoldWhileEmpty() {
     if (!Archive::Instance().IsOpen() || !Archive::Instance().IsEmpty()) return;
     for (TFoldPanel* panel : {fpPatientList, static_cast<TFoldPanel*>(fpPreviews)}) {
@@ -476,7 +476,7 @@ void TStudyBrowserForm::StartPages() {
     FoldWhileEmpty();
     if (m_parts.pages->Page() == BrowserPage::Database && !Archive::Instance().IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Filesystem);
-    // Nothing has been asked of the archives yet: the start shows what is here.
+    // The start shows local studies, since no archive has been searched yet.
     if (m_parts.pages->Page() == BrowserPage::Network && Archive::Instance().IsOpen())
         m_parts.pages->ShowPage(BrowserPage::Database);
     const QString last = GetInfo()->GetAdditionalSettings()->ImportPath;
@@ -585,7 +585,7 @@ bool TStudyBrowserForm::FormCloseQuery() {
     if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
     if (!ViewerIsShowing()) return true;
     if (!m_parts.viewer->close()) return false;
-    // The viewer sends what was made in it when it closes.
+    // When the viewer closes, it sends new findings and pictures.
     const auto now = sendingJobs();
     const bool hasBegun =
         std::any_of(now.begin(), now.end(), [&](const auto& job) { return !before.contains(job); });

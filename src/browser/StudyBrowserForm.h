@@ -56,7 +56,8 @@ public:
     void StartPages();
     /// Begins to watch the server, and starts it when it does not run.
     void StartWatching();
-    /// Closes the window when the system ends the program. A click on its corner asks first.
+    /// Closes the window without the questions that a click on its corner asks. For the system's end of the
+    /// program.
     void EndWithoutQuestions();
     /// Whether something is under way that must not be interrupted.
     bool IsWorking() const;
@@ -77,11 +78,11 @@ public:
     /// Reads folders and files on the page Filesystem.
     void ScanFolder(const QStringList& paths, std::function<void(bool found)> then = {},
                     bool withSubfolders = false);
-    /// The same for what has come by mail. `then` is always called.
+    /// Reads files that have come by mail. `then` is always called.
     void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then);
     void ShowStatus(const QString& text);
-    /// Empties the list and shows why, until the next search. When it is empty already, studies that arrive
-    /// for its search still join it.
+    /// Empties the list and shows the reason until the next search. A list that is empty already keeps its
+    /// search, so studies that arrive for that still join it.
     void ShowNothing(const QString& reason);
 
     // For calls of other programs
@@ -107,7 +108,7 @@ public:
     int TickedCount() const;
     bool ViewerIsShowing() const;
     bool FocusedRowHasFile() const;
-    /// The focused image, or the first one of the focused study or series. Without a file there is none.
+    /// The focused image, or the first one of the focused study or series. Empty when there is no file.
     TImageInfo ImageToPreview() const;
     /// The program does not close while `isWorking` returns true.
     void RefuseClosingWhile(std::function<bool()> isWorking) { m_workers << std::move(isWorking); }
@@ -215,15 +216,16 @@ private:
     WelcomeNote* m_welcome = nullptr;
     DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
-    QTimer* m_searchTimer = nullptr;   ///< after it a search of archives can be cancelled
-    QTimer* m_previewTimer = nullptr;  ///< one filling for all that happens in a moment
+    QTimer* m_searchTimer = nullptr;   ///< when it has run out, a search of archives can be cancelled
+    QTimer* m_previewTimer = nullptr;  ///< gathers changes, so that the panel is filled once
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
     QList<TFoldPanel*> m_foldedWhileEmpty;
-    bool m_foldsByWidth = false;             ///< the patient list; nobody has folded or opened it yet
-    QList<std::function<bool()>> m_workers;  ///< whether a window works
-    bool m_nothingAsked = true;              ///< since the page was chosen
-    QString m_emptyReason;                   ///< shown in the empty list; none: no study was found
+    bool m_foldsByWidth =
+        false;  ///< the patient list folds in a narrow window, until the user folds or opens it
+    QList<std::function<bool()>> m_workers;  ///< each tells whether a window is working
+    bool m_nothingAsked = true;              ///< no search since the page was chosen
+    QString m_emptyReason;  ///< shown in the empty list; without a text it says that no study was found
     bool m_showsServerStatus = false;
     bool m_closed = false;
 };

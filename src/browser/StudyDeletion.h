@@ -21,11 +21,12 @@ public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    std::function<QStringList()> StudiesWithNewFindings;  ///< findings that no file has; may be null
+    std::function<QStringList()>
+        StudiesWithNewFindings;  ///< studies with findings that are not stored yet; may be null
     std::function<void(const QStringList& seriesUids)> DiscardFindings;
 
     bool IsPossible() const;
-    /// Messages belong to the form.
+    /// `form` is the owner of the messages.
     void DeleteSelection(TNyCustomForm* form);
 
 private:
@@ -37,7 +38,7 @@ private:
         QString image = {};
     };
     QList<Step> Selected() const;
-    /// True when the step's study may go; else it is noted for NameUsed.
+    /// Whether the step's study may be deleted. A study in use is noted for NameUsed.
     bool IsFree(const Step& step);
     void NameUsed(TNyCustomForm* form);
     bool Confirm(TNyCustomForm* form, const QList<Step>& steps) const;

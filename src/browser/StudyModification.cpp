@@ -50,8 +50,8 @@ bool StudyModification::IsFree(const TArrStudyInfo& studies, QWidget* window, bo
     return inUse.isEmpty();
 }
 
-// Asks about findings that no file has: new UIDs would part them from their series, and texts can name the
-// former patient.
+// Asks about findings that are not stored yet: new UIDs would separate them from their series, and texts can
+// name the former patient.
 bool StudyModification::HasFindingsSettled(const TArrStudyInfo& studies) const {
     QStringList uids;
     for (const TStudyInfo& study : studies) uids << study.StudyInstanceUID;
@@ -126,8 +126,8 @@ bool StudyModification::RenameStored(const TArrStudyInfo& rows, bool clearsViewe
     });
 }
 
-// Marks the studies as in use while the window is filled in, since another correction meanwhile would be
-// overwritten. Another program can open one of them all the same, so MayModify looks again.
+// Shows the window, and marks the studies as in use meanwhile, since another correction would be overwritten.
+// Another program can still open one of them, so MayModify checks again.
 void StudyModification::Show(TModifyDcmForm& form, const TArrStudyInfo& studies) {
     const QString use = "modified";
     std::vector<std::shared_ptr<void>> uses;

@@ -17,8 +17,8 @@ public:
 
     void Modify();
     void Merge();
-    /// Gives what is stored of archives' studies to the patients that the archives name. `clearsViewer`:
-    /// other studies are on their way there. False when something stays as it is; the user knows why.
+    /// Renames the stored images of archives' studies as the archives name their patients. `clearsViewer`:
+    /// the viewer is about to show other studies. False when something stays as it is; the user knows why.
     bool RenameStored(const TArrStudyInfo& rows, bool clearsViewer);
     bool IsWorking() const;
 

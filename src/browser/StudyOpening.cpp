@@ -43,7 +43,7 @@ void StudyOpening::Open(bool append, bool inMammography) {
     TViewerForm* viewer = m_parts.viewer;
     if (!viewer) return;
     if (m_parts.list->TickedCount() == 0) {
-        if (viewer->isVisible()) viewer->BringToFront();  // the way back to what is open
+        if (viewer->isVisible()) viewer->BringToFront();  // back to the open studies
         return;
     }
     const bool isShowing = viewer->isVisible();

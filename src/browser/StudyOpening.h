@@ -17,15 +17,16 @@ public:
 
     /// Opens what is ticked and unticks it. `append` adds to the studies in the viewer, when it shows any.
     void ViewerButtonClick(bool append);
-    /// The same in the program that is not the default: the mammography program or the viewer.
+    /// Opens what is ticked in the program that is not the default: the mammography program or the viewer.
     void OpenWithSecViewer();
     bool HasSecondViewer() const { return m_mammography.IsConnected(); }
 
-    /// Call before anything is opened: what an earlier call or click was to open does not come up any more.
+    /// Call before anything is opened. Studies that an earlier call or click wanted are then not opened any
+    /// more.
     void BeginOpening();
     /// Changes with each BeginOpening.
     int Number() const { return FOpeningNumber; }
-    /// Where calls of other programs wait while the reader is busy.
+    /// The calls of other programs that wait while the reader is busy.
     OpeningQueue& Queue() { return m_queue; }
     /// The study that was opened last: where next and previous start from.
     QString LastOpened() const { return FFirstSelected; }
@@ -34,7 +35,7 @@ public:
 private:
     struct Way {
         bool append, inMammography;
-        int number;  ///< while it is that of the last opening, this one is wanted
+        int number;  ///< the opening is wanted as long as Number() is the same
         /// Whether the viewer's present studies are closed.
         bool Replaces() const { return !append && !inMammography; }
     };

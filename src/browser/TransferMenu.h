@@ -16,7 +16,7 @@ public:
     explicit TransferMenu(const BrowserParts& parts, QWidget* parent = nullptr);
 
     void ShowTransferPopup(TransferKind kind, const QPoint& position);
-    /// For a window that sends what it has made itself: `send` is called with the chosen node.
+    /// Shows the menu for a window that sends its own objects: `send` is called with the chosen node.
     void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
     /// Sends studies of the list to a node of the settings: local ones from here, with their corrections,
     /// others from their archive.
@@ -27,6 +27,6 @@ private:
     void TransferpopupClick(const QString& node);
 
     const BrowserParts& m_parts;
-    std::function<void(const QString& node)> m_send;  ///< empty: the menu sends by its kind
+    std::function<void(const QString& node)> m_send;  ///< when empty, the menu sends by itself
     TransferKind m_kind = TransferKind::CheckedStudies;
 };

@@ -5,11 +5,11 @@
 class QLabel;
 class QPushButton;
 
-/// Lies over the study table while the database is empty: how images come here.
+/// Covers the study table while the database is empty, and tells how images get into it.
 class WelcomeNote : public QWidget {
     Q_OBJECT
 public:
-    /// Stands in the middle of this widget.
+    /// The note is in the middle of `area`.
     explicit WelcomeNote(QWidget* area);
 
     void ShowServer(const QString& title, const QString& port);

@@ -72,7 +72,7 @@ void TCommandLineParser::Parse(const QStringList& tokens) {
     }
 }
 
-// Reads the values behind a parameter's name; returns the position behind them.
+// Reads the values that follow a parameter's name. Returns the position of the next token.
 qsizetype TCommandLineParser::TakeParameter(const QString& name, const QStringList& tokens, qsizetype next) {
     if (IsParamPresent(name)) throw EDuplicateParameter(name);
     QStringList& values = FFoundParameters[name];

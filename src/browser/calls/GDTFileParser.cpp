@@ -24,7 +24,7 @@ QList<Line> linesOf(const QString& text) {
     return lines;
 }
 
-// A field tells in which character set the file is written; without it the bytes do.
+// The file as text. Its character set is named by a field, or else guessed from the bytes.
 QString decoded(const QByteArray& bytes) {
     constexpr QLatin1String characterSetField("9206");
     for (const Line& line : linesOf(QString::fromLatin1(bytes))) {
@@ -35,7 +35,7 @@ QString decoded(const QByteArray& bytes) {
     return DecodeFileText(bytes);
 }
 
-// ddmmyyyy as yyyymmdd.
+// Turns ddmmyyyy into yyyymmdd.
 QString dateOf(const QString& content) {
     return content.mid(4) + content.mid(2, 2) + content.left(2);
 }

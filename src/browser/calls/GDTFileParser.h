@@ -8,14 +8,14 @@
 #include "database/StudyInfo.h"
 
 /// Reads the file by which a practice system hands over a patient: lines of a length, a field number and a
-/// content. Which number means what stands in the settings.
+/// content. The settings say which number has which meaning.
 class TGDTFileParser {
 public:
-    /// The patient and study that the file names; an empty entry for a file that cannot be read, that is
-    /// none, or larger than a megabyte.
+    /// The patient and study that the file names; empty when it cannot be read, is no such file, or is larger
+    /// than a megabyte.
     static TStudyInfo GetStudyInfo(const QString& fileName, const TBDTGDTSettings& settings);
-    /// The same for the UI thread: nothing when the file's share does not answer at once. `later` gets it
-    /// when it does.
+    /// Like GetStudyInfo, for the UI thread. When the file's share does not answer at once, returns nothing,
+    /// and `later` gets the result.
     static std::optional<TStudyInfo> GetStudyInfoSoon(const QString& fileName,
                                                       const TBDTGDTSettings& settings, QObject* owner,
                                                       const std::function<void(const TStudyInfo&)>& later);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// What the module is called with: UIDs, one a line.
+// The parameters of the module's call: UIDs, one in each line.
 struct StudiesToOpen {
     const char16_t* studies;
     const char16_t* seriesLeftOut;

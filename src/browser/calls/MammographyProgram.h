@@ -9,13 +9,13 @@
 /// local database; its own interface module, beside our program, hands them over.
 class MammographyProgram {
 public:
-    /// Asks the settings and looks for the program's file.
+    /// Reads the settings and looks for the program's file.
     MammographyProgram();
 
     bool IsConnected() const { return FBrevanIsConnected; }
     /// Whether studies open in this program, unless the user asks for our viewer.
     bool IsDefaultViewer() const;
-    /// A missing module is logged.
+    /// Opens the studies. A missing module is logged.
     void Open(const TArrStudyInfo& studies);
 
 private:

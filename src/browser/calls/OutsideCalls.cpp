@@ -48,7 +48,7 @@ QStringList missingOf(QStringList paths) {
     return paths;
 }
 
-// The patient when he is known here, else what the call gives.
+// The patient's name when it is known here, else the number that the call gives.
 QString nameOf(const TStudyKeys& keys) {
     const SharedStudies found = Archive::Instance().Find(keys);
     if (!found.isEmpty()) return NameAndBirthDate(*found.first());
@@ -86,7 +86,7 @@ QString choosePatient() {
 
 OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
 
-// The former patient must not stay on the screen as the answer.
+// Closes the viewer, since the former patient on the screen would look like the answer to the call.
 CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append) {
     TLogger::getInstance()->Log(LOG_WARNING, source, message);
     if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();
@@ -137,7 +137,8 @@ CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
-// The panel is active while files are read or taken over: those of an earlier call are not in the viewer yet.
+// While the panel is active, files are read or taken over, and those of an earlier call may not be in the
+// viewer yet.
 bool OutsideCalls::Waits(const std::function<void()>& call) {
     ProgressPanel* panel = m_browser->Parts().progress;
     if (!panel->IsActive()) return false;
@@ -146,7 +147,8 @@ bool OutsideCalls::Waits(const std::function<void()>& call) {
     return true;
 }
 
-// A dialog works with what the list and the viewer showed when it was opened: neither changes below it.
+// A call waits while a dialog is open, which works with the studies that list and viewer showed when it was
+// opened.
 bool OutsideCalls::WaitsForReader(bool append, const std::function<QString()>& asked,
                                   const std::function<void()>& call) {
     if (!append) m_browser->Opening()->BeginOpening();
@@ -203,7 +205,7 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
         return ShowList(end, message, append);
     };
     if (found.isEmpty()) return show(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound));
-    // An ID that was typed wrong, or that two systems have given, is somebody else's.
+    // The ID can belong to another patient, when it was mistyped or two systems have given it.
     for (const SharedStudy& study : found)
         if (patient && Compare(study->Patient(), patient->Patient()) == PatientMatch::Another)
             return show(CallEnd::List,
@@ -275,7 +277,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     const BrowserParts& parts = m_browser->Parts();
     if (m_browser->isMinimized()) m_browser->showNormal();
     m_browser->FoldPatientList();
-    // A call that names nobody must not open everybody.
+    // A call without any ID must not open all studies.
     if ((record.PatientID + record.AccessionNumber + record.StudyInstanceUID).isEmpty())
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
@@ -283,7 +285,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
     parts.mask->ClearSearchFilterMask();
     parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
     m_browser->ActivateNetworkTab();
-    // Meanwhile another call may wait to take its place.
+    // The number has changed when another call has come during the search.
     m_browser->PerformSearch(false, false, [=, this, number = m_browser->Opening()->Number()] {
         if (number == m_browser->Opening()->Number() && !WaitsForReader(record.Append, asked, again))
             OpenFound(record);
@@ -304,7 +306,7 @@ void OutsideCalls::OpenLocal(const TRisStudyRecord& record) {
     OpenTicked(record.Append);
 }
 
-// The mask finds beginnings: a call for patient "12" must not open "123" as well.
+// Opens only exact matches, since the mask also finds patient "123" for a call for "12".
 void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
     const BrowserParts& parts = m_browser->Parts();
     const auto fits = [](const QString& asked, const QString& value) {
@@ -337,7 +339,7 @@ void OutsideCalls::OpenFound(const TRisStudyRecord& record) {
 
 // ------------------------------------------------------------------------------------------------- windows
 
-// Questions count as cancelled. What has been confirmed goes on to its end.
+// Closes windows as if cancelled. Work that was confirmed goes on to its end.
 void OutsideCalls::CloseSecondaryWindows() {
     const QWidgetList windows = QApplication::topLevelWidgets();
     for (QWidget* window : windows)

@@ -32,9 +32,9 @@ private:
     /// True when `call` comes later, as the reader is busy. `asked` names whose images are wanted.
     bool WaitsForReader(bool append, const std::function<QString()>& asked,
                         const std::function<void()>& call);
-    /// The list shows just these studies, and those that arrive for them.
+    /// Lists only the studies with these keys, also those that arrive later.
     void ListFound(const TStudyKeys& keys);
-    /// Ticks just the studies that `keys` have found, in a list that shows them. Returns their UIDs.
+    /// Ticks only the studies `found` by `keys`, and lists them if needed. Returns their UIDs.
     QStringList TickFound(const TStudyKeys& keys, const SharedStudies& found);
     /// Opens what is ticked in the list.
     CallEnd OpenTicked(bool append);

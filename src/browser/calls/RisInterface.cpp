@@ -144,7 +144,7 @@ void TOrvHisRisInterface::CallStudyOpen(const TStudyInfo& study) {
     Notify(studyOpenedCode, RisStudyOpenRecord(study));
 }
 
-// Posted, not waited for: an information system that hangs must not hang the viewer.
+// Posts the message without waiting, so that an information system that hangs does not stop the viewer.
 void TOrvHisRisInterface::Notify(int code, const QByteArray& data) {
     const MailMessage message{Messages::copyData, FMailbox.number(), code, data};
     const bool registered = !FHandleList.isEmpty();

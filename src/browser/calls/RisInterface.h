@@ -10,11 +10,11 @@
 #include "platform/Mailbox.h"
 #include "viewer/hosts.h"
 
-/// What has become of a call when it is answered.
+/// The state of a call when it is answered.
 enum class CallEnd {
     Opened,   ///< its studies are on the screen
-    Begun,    ///< they are on their way, and come to the front by themselves
-    List,     ///< the user chooses
+    Begun,    ///< its studies are being loaded, and come to the front by themselves
+    List,     ///< the user has to choose in the study list
     Nothing,  ///< there is nothing to show; the study list says why
 };
 
@@ -26,7 +26,7 @@ public:
     virtual CallEnd RemoteOpenStudy(const TCommandLineParser& parameters, bool append) = 0;
     /// Opens or imports files and folders. The user is told which paths do not exist.
     virtual CallEnd ImagesAsParameter(const QStringList& paths, bool append) = 0;
-    /// The call cannot be understood.
+    /// Reports that the call cannot be understood.
     virtual CallEnd RefuseCall(const QString& reason, bool append) = 0;
     virtual void OpenRisStudy(const TRisStudyRecord& record) = 0;
     virtual void CloseSecondaryWindows() = 0;

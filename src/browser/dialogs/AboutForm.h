@@ -10,7 +10,7 @@ class TAboutForm : public TNyCustomForm {
 public:
     explicit TAboutForm(QWidget* AOwner = nullptr);
 
-    /// False, with a line in the log, without that module: there is nothing to show.
+    /// False without the module "vendor", which is logged. The window then has nothing to show.
     bool IsLoaded() const { return m_isLoaded; }
 
 private:

@@ -24,7 +24,8 @@ bool AdminTool::Start() {
     return true;
 }
 
-// Its lock tells whether it runs, whoever has started it. A program that has just begun does not hold it yet.
+// Steward's lock tells whether it runs, whoever has started it. When it has just begun, it does not hold the
+// lock yet.
 void AdminTool::tmServerAdminToolTimer() {
     if (InstanceLock::isTaken(Messages::stewardLock) || Program::running("Steward") != 0) return;
     m_tmServerAdminTool.stop();

@@ -4,8 +4,8 @@
 
 #include "ui/Styles.h"
 
-/// Shows a style, a language and a dim factor in all windows at once, without storing them. What has not been
-/// kept is undone at the latest when this object goes.
+/// Shows a style, a language and a dim factor in all windows at once, without storing them. Changes that are
+/// not kept are undone when this object is destroyed, if not before.
 class AppearancePreview {
 public:
     AppearancePreview();
@@ -18,7 +18,7 @@ public:
     void ShowLanguage(const QString& name);
     void ShowDimFactor(int factor);
 
-    /// Makes what is shown the settings. False when the language's texts could not be stored: then the
+    /// Stores the shown values as settings. False when the language's texts could not be stored: then the
     /// language stays the old one.
     bool Keep();
     void Undo();
@@ -26,5 +26,5 @@ public:
 private:
     TStyleHandler m_styles;
     QString m_style, m_language;  ///< shown
-    int m_dimFactor = 0;          ///< before
+    int m_dimFactor = 0;          ///< the factor before the preview
 };

@@ -98,7 +98,7 @@ void TDBMigrationForm::ShowProgress(int images, int skipped, int all) {
     TimeLabel->setText(remaining(m_elapsed.elapsed() * (all - images) / taken));
 }
 
-// Escape and the corner only ask it to stop while it works.
+// During the work Escape and the corner only stop it, and the window stays.
 void TDBMigrationForm::done(int result) {
     if (m_work)
         Cancel();

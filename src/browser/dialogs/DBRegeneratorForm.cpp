@@ -87,7 +87,7 @@ void TDBRegeneratorForm::CancelClick() {
     m_resending->Cancel();
 }
 
-// While it works the window stays: Escape and the corner only ask it to end.
+// During the work Escape and the corner only stop it, and the window stays.
 void TDBRegeneratorForm::done(int result) {
     if (m_work)
         CancelClick();

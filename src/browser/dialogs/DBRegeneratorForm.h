@@ -9,8 +9,8 @@ class QPushButton;
 class QRadioButton;
 class StudyResending;
 
-/// Makes the study database anew from the image box, when the two have come apart. Studies in use are never
-/// sent to the server, but only read where they are.
+/// Makes the study database anew from the image box, when the two do not match any more. Studies in use are
+/// never sent to the server, but only read where they are.
 class TDBRegeneratorForm : public TNyCustomForm {
     Q_OBJECT
 public:

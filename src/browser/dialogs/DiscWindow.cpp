@@ -26,7 +26,8 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
         }
         if (!*form) {
             *form = new TBurnCDForm(&browser);
-            (*form)->setAttribute(Qt::WA_DeleteOnClose);  // shown again it would stand lower by its frame
+            (*form)->setAttribute(
+                Qt::WA_DeleteOnClose);  // a window that is shown again moves down by its frame
         }
         if (!browser.Parts().local->MayBegin()) return;
         browser.Parts().local->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {

@@ -6,8 +6,8 @@ class QComboBox;
 class QLabel;
 class QLineEdit;
 
-/// Title and port of the local storage server, and the language of the windows: what somebody may want to
-/// change before the first image comes. Accepted, the three values stand in the settings.
+/// Asks for title and port of the local storage server and the language of the windows, before the first
+/// image comes. OK stores the three values in the settings.
 class TFirstStartDialog : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -11,7 +11,7 @@ class QProgressBar;
 class ImageBoxDeletion : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Studies in use stay.
+    /// Studies in use are not deleted.
     explicit ImageBoxDeletion(QWidget* AOwner = nullptr);
 
 protected:

@@ -43,7 +43,7 @@ void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& no
 
 // Takes files over into the local database, as the study list does with those of a folder.
 void takeOver(TStudyBrowserForm& browser, TImport2DcmForm* form, const QStringList& files) {
-    if (!form->HasItems()) form->close();  // the study list shows how it goes on
+    if (!form->HasItems()) form->close();  // the study list shows the progress
     const auto tell = [&browser, form](const TArrStudyInfo& studies) {
         QWidget* window = form->isVisible() ? static_cast<QWidget*>(form) : &browser;
         if (!studies.isEmpty())
@@ -92,7 +92,7 @@ void importInto(TStudyBrowserForm& browser, const QString& studyUid) {
     form->ShowModal();
 }
 
-// Takes a study dragged from the list.
+// Opens the import for a study that is dragged from the list onto the button.
 class StudyDrop : public QObject {
 public:
     StudyDrop(TStudyBrowserForm& browser, QWidget* button) : QObject(button), m_browser(browser) {
@@ -148,7 +148,7 @@ void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study) {
     if (form->isVisible()) {
         form->raise();
         form->activateWindow();
-        // What is at work there belongs to the patient before.
+        // The window is still working for the former patient.
         if (!form->IsFree()) {
             ShowMessage(form, {.text = TNyLocalize::Localize(
                                            "ImportNotFinished",

@@ -6,8 +6,8 @@
 
 class TStudyBrowserForm;
 
-/// Hands the import of pictures and documents to the browser's commands. A study dragged onto its button gets
-/// what is imported then.
+/// Gives the browser its command for importing pictures and documents. A study that is dragged onto the
+/// button gets the imported objects.
 void ProvideImport(TStudyBrowserForm& browser);
 
 /// Opens the window with these pictures; empty: the user chooses.

@@ -23,7 +23,8 @@ public:
     void Clear();
     /// What failed, where and why; empty after a success.
     QString Details(const QModelIndex& index) const;
-    /// What has failed or was stopped, as a new job. Null for others, and when a window deals with the job.
+    /// A new job for a row that has failed or was stopped. Null for other rows, and when a window deals with
+    /// the job.
     std::shared_ptr<TDCMNetThrdClass> Again(const QModelIndex& index) const;
     bool CanRepeat(const QModelIndex& index) const {
         return index.isValid() && m_rows[index.row()].order != nullptr;

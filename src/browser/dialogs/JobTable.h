@@ -20,7 +20,7 @@ public:
         colStatus,
         Columns
     };
-    /// Silent: the node has not answered yet.
+    /// Silent means that the node has not answered yet.
     enum class Status {
         Good,
         Suspended,
@@ -64,7 +64,7 @@ private:
     QDateTime FServerStartTime = QDateTime::currentDateTime(), m_lastImage;
     int m_images = 0;
     bool m_serverRuns = true;
-    QList<Row> m_rows;  ///< last, since the others are needed to make it
+    QList<Row> m_rows;  ///< the last member, since its making needs the others
 };
 
 /// The word for a kind of job or request; empty for one without a word.

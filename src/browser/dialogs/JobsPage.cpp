@@ -83,7 +83,7 @@ JobsPage::JobsPage(QWidget* parent)
     connect(ActiveThreads->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &JobsPage::ShowButtons);
     connect(&TDcmNetThreadHandler::Instance(), &TDcmNetThreadHandler::Changed, this, &JobsPage::Update);
-    // The last one is what people look for.
+    // People look for the job that has ended last.
     connect(m_finished, &QAbstractItemModel::rowsInserted, JobHistory, &QTableView::scrollToBottom,
             Qt::QueuedConnection);
     auto* tmUpdateThreadGrid = new QTimer(this);

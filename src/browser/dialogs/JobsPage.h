@@ -8,7 +8,7 @@
 class QPushButton;
 class QTableView;
 
-/// The page "Job status" of the log window: what the network does now, and what it has done.
+/// The page "Job status" of the log window: running and finished network jobs.
 class JobsPage : public QWidget {
     Q_OBJECT
 public:

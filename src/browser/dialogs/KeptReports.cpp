@@ -33,7 +33,7 @@ void OfferKeptReports(TStudyBrowserForm& browser, TViewerForm& viewer) {
                        .type = QMessageBox::Question,
                        .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
                        .defaultButton = QMessageBox::Yes,
-                       // Its study may have been deleted, or merged with another one.
+                       // The report's study may have been deleted, or merged with another one.
                        .captions = {study ? TNyLocalize::Localize("ReportGoOn", "Go on writing")
                                           : TNyLocalize::Localize("ReportCopy", "Copy text to clipboard"),
                                     TNyLocalize::Localize("ReportDiscard", "Discard"),

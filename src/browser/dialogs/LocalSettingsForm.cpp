@@ -30,7 +30,7 @@ namespace {
 
 enum Line { DeleteQuestion, RegenerateQuestion };
 
-// A list of data: its entries are not translated.
+// Makes a list of values that are not translated.
 QComboBox* makeList(const char* name, const QStringList& items) {
     auto* box = new QComboBox;
     box->setObjectName(name);
@@ -39,7 +39,7 @@ QComboBox* makeList(const char* name, const QStringList& items) {
     return box;
 }
 
-// A group of the dialog: its heading, and what stands below.
+// Makes a group of the dialog with its heading. The fields are added to the returned layout.
 QVBoxLayout* makeGroup(const char* name, const QString& heading) {
     auto* group = new QVBoxLayout;
     group->setSpacing(8);
@@ -302,12 +302,13 @@ void TLocaleSettingsForm::ServerAdminToolClick() {
 
 void TLocaleSettingsForm::AdminToolEnded() {
     TServerSettings& server = *GetInfo()->GetServerSettings();
-    // The folders as this window shows them: the browser may have read the new ones already.
+    // The former folders are those that this window shows, since the browser may have read the new ones
+    // already.
     const QString imageBox = lbImageBoxDirData->Path(), database = lbDatabaseDirData->Path();
     server.ReadServerConfig();
     ShowServerData();
     const bool changed = server.ImageBoxDir != imageBox || server.DatabaseDir != database;
-    // The tables of an older installation hold more than the files, so they are taken over instead.
+    // The tables of an older installation are taken over, as they hold more than the files.
     const bool isOlder = !Migration::TableIn(server.DatabaseDir).isEmpty();
     emit ServerConfigurationRead(changed);
     if (isOlder || !changed || !m_regenerate || server.ImageBoxDir == server.DatabaseDir) return;

@@ -15,9 +15,9 @@ class QPushButton;
 class QSlider;
 class QVBoxLayout;
 
-/// The settings of this workstation: look, sizes, character sets, what follows a retrieve; and the way to the
-/// local storage server's data. Style, language and dim factor are seen at once; everything is stored by
-/// "Save settings" only.
+/// The settings of this workstation: look, sizes, character sets, work after a retrieve, and access to the
+/// local storage server's data. Style, language and dim factor are seen at once; only "Save settings" stores
+/// them.
 class TLocaleSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -32,7 +32,7 @@ public:
     void UpdateLanguage() override;
 
 signals:
-    /// The server's configuration was read again. With other folders the study database is another one.
+    /// The server's configuration was read again. Changed folders mean another study database.
     void ServerConfigurationRead(bool foldersChanged);
 
 protected:

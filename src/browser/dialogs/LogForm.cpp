@@ -232,7 +232,7 @@ void TLogForm::SetAutoScroll(bool on) {
     TheLog->SetAutoScroll(on);
 }
 
-// The system's window is made anew for this, which hides it.
+// The window is shown again afterwards, since the system makes it anew and hides it.
 void TLogForm::SetStayOnTop(bool on) {
     GetInfo()->GetAdditionalSettings()->LogStayOnTop = on;
     if (bool(windowFlags() & Qt::WindowStaysOnTopHint) == on) return;

@@ -22,7 +22,7 @@ public:
     void ActivateLogTab();
     void ShowInFront();
 
-    /// A finished request or job becomes a row of the history. The window adds jobs of the queue by itself.
+    /// Adds a finished request or job to the history. The window adds jobs of the queue by itself.
     void UpdateHistoryWith(const TDCMNetClass& request);
     void UpdateHistoryWith(const TDCMNetThrdClass& job);
     void LogDCMNetClassHistory(const TDCMNetClass& request) override { UpdateHistoryWith(request); }

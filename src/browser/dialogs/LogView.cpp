@@ -26,7 +26,7 @@ public:
         m_lines.erase(m_lines.begin(), end);
         return lines;
     }
-    // What comes later is dropped.
+    // Drops all lines that come later.
     void Close() {
         const std::lock_guard guard(m_lock);
         m_timer = nullptr;
@@ -78,7 +78,7 @@ LogView::~LogView() {
     FLogQueue->Close();
 }
 
-// A flood comes in portions, between which the window can be used.
+// Takes many lines in portions, so that the window can be used meanwhile.
 void LogView::TakeLines() {
     constexpr size_t portion = 1000;
     const auto lines = FLogQueue->Take(portion);
@@ -101,7 +101,7 @@ void LogView::ScrollToEnd() {
     verticalScrollBar()->setValue(verticalScrollBar()->maximum());
 }
 
-// The cursor of the document, not that of the window: the user's selection and place stay.
+// Writes with a cursor of its own, so that the user's selection and scroll position stay.
 void LogView::Append(const std::vector<TLogMessage>& lines) {
     QTextCursor cursor(document());
     cursor.beginEditBlock();
@@ -117,7 +117,7 @@ void LogView::Append(const std::vector<TLogMessage>& lines) {
     if (m_autoScroll) ScrollToEnd();
 }
 
-// Many at a time: the document's own limit would take them one by one, which is slow.
+// Removes many lines at once, since the document's own limit would remove them one by one, which is slow.
 void LogView::RemoveOldest() {
     constexpr int most = 100000, surplus = 20000;
     if (blockCount() < most + surplus) return;

@@ -13,7 +13,7 @@ struct TLogMessage {
     QString LogLine;
 
     static TLogMessage Of(const TLogRecord& record);
-    /// By level; a success stands out. Made for a white ground.
+    /// The colour for the line's level, on a white ground. A success has its own.
     QColor Color() const;
 };
 
@@ -25,7 +25,7 @@ public:
     explicit LogView(QWidget* parent = nullptr);
     ~LogView() override;
 
-    /// On: the newest line stays in sight. Off: what is being read stands still.
+    /// When on, the view follows the newest line. When off, it does not move.
     void SetAutoScroll(bool on);
 
 protected:

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// The windows, made on first use; they go with the browser.
+/// The windows for mail. They are made on first use and deleted with the browser.
 class MailWindows : public QObject, public IReceivedFiles {
 public:
     explicit MailWindows(TStudyBrowserForm& browser) : QObject(&browser), m_browser(browser) {}
@@ -59,7 +59,8 @@ public:
             study.CheckSeriesLevel();
         }
         if (received.isEmpty() || !Archive::Instance().IsOpen()) return then(false);
-        // A run that is cancelled or cannot begin calls nobody.
+        // MakeLocal does not answer when it is cancelled or cannot begin. Then the last copy of `answer` says
+        // no.
         const std::shared_ptr<std::function<void(bool)>> answer(new std::function(std::move(then)),
                                                                 [](std::function<void(bool)>* waiting) {
                                                                     if (*waiting) (*waiting)(false);
@@ -86,7 +87,8 @@ private:
         if (ShowInside(*SendForm()) == QDialog::Accepted) m_browser.UncheckAllStudiesAndUpdateFlags();
     }
 
-    // Places the window anew each time, since window managers move one that comes back by its frame.
+    // Places the window anew each time, since window managers shift a window by its frame when it is shown
+    // again.
     int ShowInside(TNyCustomForm& form) {
         form.CenterInRect(m_browser.GetAbsoluteClientRect());
         return form.ShowModal();
@@ -108,7 +110,7 @@ void ProvideMail(TStudyBrowserForm& browser) {
     actions.Provide("miAddressBook", [windows] { windows->OpenAddressBook(); });
     BrowserPages* pages = browser.Parts().pages;
     pages->AllowMail();
-    // Queued: the page before is shown again by then.
+    // The call is queued, so that the former page is shown again before.
     QObject::connect(
         pages, &BrowserPages::MailChosen, windows, [windows] { windows->OpenMailbox(); },
         Qt::QueuedConnection);

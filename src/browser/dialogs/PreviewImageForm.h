@@ -14,7 +14,7 @@ protected:
     TdView* dView1;
 };
 
-/// The same for a report's page.
+/// Shows a report's page.
 class TReportReaderForm : public TPreviewImageForm {
     Q_OBJECT
 public:

@@ -51,7 +51,7 @@ void showLocalSettings(TStudyBrowserForm& browser) {
     browser.Commands()->Refresh();
 }
 
-// Above the window that called it.
+// Shows the window above the one that is in front.
 void showAbout(TStudyBrowserForm& browser) {
     QWidget* caller = browser.TopmostWindow();
     TAboutForm form(caller ? caller : &browser);

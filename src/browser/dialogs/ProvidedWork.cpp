@@ -1,5 +1,4 @@
-// Apart from ProvidedWindows.cpp, so that a program without the windows for work does not link their
-// libraries.
+// ProvideWork has a file of its own, so that a program without these windows does not link their libraries.
 #include "browser/LocalStudies.h"
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"

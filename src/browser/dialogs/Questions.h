@@ -10,7 +10,7 @@ class QLabel;
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Tests without a prepared user get the focused answer, as with messages.
+    /// In tests, returns the focused answer unless another one was prepared, as messages do.
     int ShowModal() override;
 
 protected:
@@ -21,7 +21,8 @@ protected:
         const char* caption;
         QMessageBox::StandardButton button;
     };
-    /// A sign, texts beside it, and the answers from left to right. `focused` has the focus.
+    /// Fills the form with a sign, texts beside it, and the answers from left to right. `focused` has the
+    /// focus.
     void LayOut(const char* icon, bool warns, const QList<QWidget*>& texts, const QList<Answer>& answers,
                 QMessageBox::StandardButton focused);
     void done(int result) override;
@@ -31,22 +32,22 @@ private:
     QMessageBox::StandardButton m_focused = QMessageBox::Cancel;
 };
 
-/// Before an archive is searched without any filter. Cancel stops the search, Ignore lets it run.
+/// Asks before an archive is searched without any filter. Cancel stops the search, Ignore lets it run.
 class TQueryAlertDialog : public QuestionForm {
     Q_OBJECT
 public:
     explicit TQueryAlertDialog(QWidget* AOwner = nullptr);
 };
 
-/// Whether a scanned folder is read by its DICOMDIR or file by file.
+/// Asks whether a scanned folder is read by its DICOMDIR or file by file.
 class TDcmDirFoundDialog : public QuestionForm {
     Q_OBJECT
 public:
     explicit TDcmDirFoundDialog(const QString& dicomDir, QWidget* AOwner = nullptr);
 };
 
-/// One question for each of several things. With the box ticked the answer is YesToAll or NoToAll: the caller
-/// asks no more. It can be shown again for the next one.
+/// Asks the same question for each of several things, and can be shown again for the next one. With the box
+/// ticked the answer is YesToAll or NoToAll, and the caller asks no more.
 class TMultipleConfirmationDlg : public QuestionForm {
     Q_OBJECT
 public:

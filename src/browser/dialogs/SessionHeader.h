@@ -1,5 +1,4 @@
 #pragma once
 
-/// Writes into the log what somebody who reads it later needs to know: program, system, versions of what was
-/// installed, monitors.
+/// Writes program, system, installed versions and monitors into the log, for its later readers.
 void LogSessionHeader();

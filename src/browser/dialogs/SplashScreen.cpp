@@ -16,7 +16,7 @@ TSplashScreen::TSplashScreen(const QString& caption)
     setFixedSize(m_logo.isNull() ? plain : m_logo.size());
     m_gaProgress->setTextVisible(false);
     m_gaProgress->setAccessibleName(caption);
-    m_gaProgress->hide();  // until there is something to wait for
+    m_gaProgress->hide();  // shown when there is progress to show
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addStretch();

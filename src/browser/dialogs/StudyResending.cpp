@@ -48,7 +48,7 @@ TDcmNetThreadHandler::Job StudyResending::MakeJob(const QString& folder) const {
     job->PreferredTransferSyntax = "1.2.840.10008.1.2.1";
     job->SendCompleteSeries = true;
     job->OwnerReports = true;
-    // The same objects must come back.
+    // The server must get the objects unchanged.
     job->StoreSettings.CreateNewSOPInstanceUID = false;
     job->StoreSettings.ConvertToSecondaryCapture = false;
     job->SetFilenames(files);

@@ -7,9 +7,9 @@
 #include "network/DcmNetThreadHandler.h"
 #include "platform/InstanceLock.h"
 
-/// Sends studies of the image box to the storage server of this machine once more, as if a device did: the
-/// server stores them by its present rules. One at a time; what the server does not take returns to its
-/// place.
+/// Sends studies of the image box to this computer's storage server again, as a device would, so that the
+/// server stores them by its present rules. Sends one at a time; files that the server does not take return
+/// to their places.
 class StudyResending : public QObject {
     Q_OBJECT
 public:
@@ -20,7 +20,7 @@ public:
     /// `then` is called in any case, when all files of the study are back in the image box. A study in use is
     /// not sent.
     void Send(const QString& studyUid, const std::function<void()>& then);
-    /// The server gets no more of the present study.
+    /// Stops sending the present study.
     void Cancel();
 
 private:

@@ -32,7 +32,7 @@ bool isZip(const QString& path) {
     return path.endsWith(".zip", Qt::CaseInsensitive);
 }
 
-// The presence of this file keeps the order in which images were found.
+// Whether images are left unsorted. The presence of this file asks for that.
 bool keepsFileOrder() {
     return QFileInfo::exists(TConfig::GetInstance()->GetInfo()->InstallDir() + "NoSort.cfg");
 }
@@ -60,7 +60,8 @@ bool isBelow(const QString& file, const QStringList& directories) {
                        [&](const QString& directory) { return file.startsWith(folderOf(directory)); });
 }
 
-// The DICOMDIRs among the files, one for each disc: one that lies below another belongs to it.
+// The DICOMDIRs among the files, one for each disc. A DICOMDIR in a folder below another one belongs to the
+// same disc.
 QStringList directoriesAmong(const QStringList& files) {
     QStringList all, directories;
     for (const QString& file : files)
@@ -72,7 +73,8 @@ QStringList directoriesAmong(const QStringList& files) {
     return directories;
 }
 
-// Joins what has the same UIDs, since a study can be on two discs. An object found twice counts once.
+// Joins studies and series with the same UIDs, since a study can be on two discs. An object found twice
+// counts once.
 void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
     for (const TStudyInfo& study : more) {
         const auto same = std::find_if(studies.begin(), studies.end(), [&](const TStudyInfo& other) {
@@ -121,7 +123,7 @@ void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
             study.Damaged << image;
 }
 
-// Shows in the title which archive or folder the question is about. The end of a path says most.
+// Names in the title the archive or folder that the question is about. A long path is cut at its beginning.
 void nameInTitle(QWidget& dialog, const QString& path) {
     const QString end = dialog.fontMetrics().elidedText(path, Qt::ElideLeft, 260);
     dialog.setWindowTitle(dialog.windowTitle() + ": " + end);

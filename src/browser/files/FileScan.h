@@ -17,17 +17,17 @@ class TNyCustomForm;
 class FileScan : public QObject {
     Q_OBJECT
 public:
-    /// Messages and questions belong to the window.
+    /// `window` is the owner of messages and questions.
     FileScan(TNyCustomForm* window, ProgressPanel* progress, QObject* parent = nullptr);
     ~FileScan() override;
 
     /// Called with what was found, sorted for display; an empty list after a cancelled scan.
     using Then = std::function<void(const TArrStudyInfo& studies, bool cancelled)>;
 
-    /// Folders are read with what lies below them when that is asked for, here or by the settings; ZIP
-    /// archives among the paths are unpacked and read. While a scan runs nothing happens.
+    /// Reads these files and folders, and unpacks and reads ZIP archives. Subfolders are read when
+    /// `withSubfolders` or the settings say so. Does nothing while a scan runs.
     void Scan(const QStringList& paths, Then then = {}, bool withSubfolders = false);
-    /// Reads what a mail has brought into this folder.
+    /// Reads files that have come into this folder by mail.
     void ScanReceivedFiles(const QString& folder, Then then = {});
     /// The paths of the last scan in which nothing was found.
     QStringList LeftOut() const { return m_leftOut; }

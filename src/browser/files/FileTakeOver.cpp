@@ -8,7 +8,8 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 
-// Several workers take the next file each, and put it where the event loop finds it.
+// The work of several workers. Each takes the next file, places it and adds it to `placed` for the event
+// loop.
 struct FileTakeOver::Placing {
     struct Item {
         int number;
@@ -16,7 +17,7 @@ struct FileTakeOver::Placing {
         std::optional<PlacedFile> file;
         QString problem;
     };
-    static constexpr size_t most = 60;  // the image box does not fill up with files that nobody enters
+    static constexpr size_t most = 60;  // placed files that wait for their rows
 
     Placing(const QStringList& files, const PlacingOptions& options, int workers)
         : files(files), options(options), workers(workers) {}
@@ -26,7 +27,7 @@ struct FileTakeOver::Placing {
     std::atomic<int> next = 0;
     std::atomic<bool> cancelled = false;
 
-    std::mutex lock;  // guards what follows
+    std::mutex lock;  // guards the members below
     std::condition_variable taken;
     std::vector<Item> placed;
     int workers;

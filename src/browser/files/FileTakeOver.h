@@ -24,15 +24,16 @@ public:
     explicit FileTakeOver(QObject* parent = nullptr);
     ~FileTakeOver() override;
 
-    /// Called before the end, when the first `count` files are entered.
+    /// A call before the end, when the first `count` files are entered.
     struct Ahead {
         int count = 0;
         std::function<void()> then;
     };
-    /// One run at a time. `then` is called once, on the UI thread. `mayChangePatient`: see PlacingOptions.
+    /// Begins a run; there is one at a time. `then` is called once, on the UI thread. `mayChangePatient`: see
+    /// PlacingOptions.
     void Start(const QStringList& files, const QStringList& mayChangePatient,
                std::function<void(const Result&)> then, const Ahead& ahead);
-    /// Stops the run. What is in the database already stays.
+    /// Stops the run. Files that are in the database already stay.
     void Cancel();
 
 signals:

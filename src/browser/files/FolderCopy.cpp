@@ -34,7 +34,7 @@ bool haveEqualContent(const QString& one, const QString& other) {
     return true;
 }
 
-// The old file stays until all of the new one is there.
+// Replaces a file. The old one stays until the new one is complete.
 bool replaceFile(const QString& from, const QString& to) {
     try {
         WriteFile(to, [&](QIODevice& target) {
@@ -91,7 +91,7 @@ bool FolderCopy::ChooseFolder() {
     return true;
 }
 
-// The names are those of the image box.
+// Copies files under the names that they have in the image box.
 void FolderCopy::Copy(const TArrStudyInfo& studies) {
     if (m_progress->IsActive()) return;
     const ImageBox target(m_folder);

@@ -7,9 +7,9 @@
 class ProgressPanel;
 class TNyCustomForm;
 
-/// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file: what the local database
-/// has of them, or, where it does not know them, the files that were read. Equal files that are there already
-/// stay; others are replaced when the user says so.
+/// Copies studies into a folder of the user's choice, as STUDY UID/SERIES UID/file. Takes the files of the
+/// local database or, when it does not know the study, the files that were read. Equal files that are there
+/// already stay; others are replaced when the user says so.
 class FolderCopy : public QObject {
     Q_OBJECT
 public:
@@ -24,7 +24,7 @@ public:
     };
     struct Result {
         int copied = 0, there = 0, failed = 0;
-        QList<File> different{};   ///< there, with other content
+        QList<File> different{};   ///< files that exist in the folder with other content
         QStringList missing = {};  ///< among the failed: files that are gone or cut off
     };
 

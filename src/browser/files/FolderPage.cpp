@@ -17,13 +17,13 @@
 
 namespace {
 
-// The model asks for picture and kind of every file at each change in an opened folder, on the UI thread.
-// Where images arrive that takes all its time, and the tree shows neither.
+// Gives files no icon and no kind, which the tree does not show. The model asks for both at each change in an
+// opened folder, on the UI thread, which would be busy with that while images arrive.
 class NoFileKinds : public QAbstractFileIconProvider {
 public:
     QIcon icon(IconType) const override { return {}; }
     QIcon icon(const QFileInfo&) const override { return {}; }
-    // Without any text the model takes an entry for a known one and does not show it.
+    // The text must not be empty, since the model would not show the entry.
     QString type(const QFileInfo&) const override { return QStringLiteral("-"); }
 };
 
@@ -50,7 +50,7 @@ FolderPage::FolderPage(QWidget* parent)
     content->setSpacing(6);
     content->addWidget(edFileSystemPath);
     content->addWidget(ShellTree, 1);
-    // Folders are sorted in a moment after they have been read; then the wanted one has its place.
+    // Folders are sorted a moment after they have been read. Only then the wanted one can be scrolled to.
     m_scroll = new QTimer(this);
     m_scroll->setSingleShot(true);
     m_scroll->setInterval(150);
@@ -137,7 +137,7 @@ void FolderPage::PathTyped(const QString& text) {
 void FolderPage::ApplyTypedPath() {
     const QString typed = edFileSystemPath->text().trimmed();
     const bool isFolder = typed.startsWith('/') && SafeDirectoryExists(typed);
-    // Back to the folder before: a scan shows the typed one itself, unless other work is in its way.
+    // Shows the former folder again, since a scan shows the typed one by itself, if it begins.
     if (std::exchange(m_typing, false) && isFolder) ShowFolder(m_before);
     if (isFolder && !m_scanRuns) {
         emit ScanWanted(typed);

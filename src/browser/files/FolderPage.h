@@ -18,7 +18,7 @@ public:
     /// Shows the folder in the tree as soon as it has been read from the disc. Nothing is scanned.
     void ShowFolder(const QString& path);
     void RefreshTree();
-    /// Shown by a right click in the tree.
+    /// Sets the menu for a right click in the tree.
     void SetMenu(QMenu* menu) { TreePopup = menu; }
     void SetScanRuns(bool runs) { m_scanRuns = runs; }
     /// Begins to read folders. Only the page that is shown does so.
@@ -44,7 +44,7 @@ private:
     QFileSystemModel* m_folders = nullptr;
     QMenu* TreePopup = nullptr;
     QTimer* m_scroll;
-    QString m_wanted;  ///< to be shown when it has been read from the disc
+    QString m_wanted;  ///< the folder to show when it has been read from the disc
     QString m_before;  ///< the folder that was shown when typing began
     bool m_scanRuns = false;
     bool m_typing = false;  ///< the tree must not overwrite what is being typed

@@ -2,8 +2,8 @@
 
 #include "database/StudyInfo.h"
 
-/// Folders of this program for what comes out of archives and encrypted folders: one for each, so that
-/// nothing of two patients mixes. All of them are deleted with this object. For the UI thread.
+/// Folders for files out of archives and encrypted folders: one for each, so that files of two patients never
+/// mix. All of them are deleted with this object. For the UI thread.
 class UnpackedFolders {
 public:
     /// `within`: where the folders are made; empty: below the temporary folder.

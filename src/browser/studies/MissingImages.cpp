@@ -23,7 +23,7 @@ QStringList MissingImages::describe(const TArrStudyInfo& studies) {
     return lines;
 }
 
-// Perhaps only some series have an expected number. The others count with the images that are here.
+// Series without an expected number count with the images that are here.
 int MissingImages::expected(const QString& studyUid) {
     const Archive& archive = Archive::Instance();
     const std::optional<StudyPart> part = archive.Parts()->Find(studyUid);

@@ -14,7 +14,7 @@ QStringList describe(const TArrStudyInfo& studies);
 /// `problems`: a line for each archive that has not answered or image that has not come.
 bool mayGoOn(QWidget* window, const TArrStudyInfo& studies, const QStringList& problems = {});
 
-/// The images that a study has once all have come that were to; 0: not known.
+/// The number of images that the study will have when it is complete; 0 when that is not known.
 int expected(const QString& studyUid);
 
 }  // namespace MissingImages

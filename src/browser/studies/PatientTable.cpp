@@ -15,7 +15,7 @@
 
 namespace {
 
-// A set of these holds each patient once, without texts of its own.
+// A key for sets of patients, which points to a study and copies no texts.
 struct Identity {
     const TStudyInfo* study;
 
@@ -135,7 +135,7 @@ void PatientTableModel::sort(int column, Qt::SortOrder order) {
     m_column = column;
     m_descending = order == Qt::DescendingOrder;
     Arrange();
-    // The mark stays with the patient whose studies are shown.
+    // The selection stays with its patient.
     for (qsizetype i = 0; i < marks.size(); ++i)
         changePersistentIndex(marks[i], index(RowOf(marked[i]), marks[i].column()));
     emit layoutChanged({}, VerticalSortHint);
@@ -177,7 +177,8 @@ void PatientTable::RowsMoved(int first, int by) {
     verticalScrollBar()->setValue(top + by);
 }
 
-// Qt would mark the next patient, whose studies nobody has asked for.
+// Clears the selection before its row is removed, since Qt would select the next patient, whose studies
+// nobody asked for.
 void PatientTable::rowsAboutToBeRemoved(const QModelIndex& parent, int first, int last) {
     if (const int chosen = currentIndex().row(); chosen >= first && chosen <= last) {
         setCurrentIndex({});
@@ -210,7 +211,7 @@ void PatientTable::ApplySettings() {
 }
 
 int PatientTable::NeededWidth() const {
-    const int last = header()->logicalIndex(header()->count() - 1);  // it takes what is left
+    const int last = header()->logicalIndex(header()->count() - 1);  // it gets the remaining width
     return header()->sectionPosition(last) + CaptionWidth(header(), last) +
            verticalScrollBar()->sizeHint().width();
 }

@@ -17,12 +17,13 @@ public:
 
     using QAbstractTableModel::QAbstractTableModel;
 
-    /// Two studies of one patient: the same ID and name, whatever the case of their letters.
+    /// Whether two studies are in one patient's row: they have the same ID and name, whatever the case of
+    /// their letters.
     static bool HaveOneRow(const TStudyInfo& a, const TStudyInfo& b);
     void SetStudies(const SharedStudies& studies);
     void SetCaptions(const QStringList& captions);
-    TStudyInfo At(int row) const;  ///< a study of which only the patient is known
-    /// Adds the patient of a study that has arrived, when he is not there yet.
+    TStudyInfo At(int row) const;  ///< a study record with the patient's values only
+    /// Adds the patient of a study that has arrived, unless the patient is listed already.
     void AddPatientOf(const SharedStudy& study);
     void RemovePatientOf(const TStudyInfo& study);
     int RowOf(const TStudyInfo& study) const;  ///< -1: no row has this name and ID
@@ -35,7 +36,7 @@ public:
 
 private:
     struct Patient {
-        SharedStudy study;  ///< the first one of his that came
+        SharedStudy study;  ///< the patient's first study that came
         SortKey key;
     };
     SortKey KeyOf(const TStudyInfo& study, StudySortKeys& keys) const;

@@ -131,7 +131,7 @@ QVariant PreviewModel::data(const QModelIndex& index, int role) const {
     }
 }
 
-// Has a thumbnail made when its row is first painted. What came into sight last is made first.
+// Has a thumbnail made when its row is first painted. The row that was painted last comes first.
 void PreviewModel::Ask(int row) const {
     m_entries[row].asked = true;
     static int order = 0;

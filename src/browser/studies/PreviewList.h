@@ -14,7 +14,8 @@ struct PreviewItem {
     QString key;  ///< the picture's frame key
 };
 
-/// Thumbnails that are made beside the UI thread, those in sight first. What the user has left is dropped.
+/// Thumbnails that are made beside the UI thread, visible ones first. Those of a study that the user has left
+/// are not made.
 class PreviewModel : public QAbstractListModel {
     Q_OBJECT
 public:

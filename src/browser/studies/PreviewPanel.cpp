@@ -46,7 +46,7 @@ void PreviewPanel::Clear() {
 void PreviewPanel::Refresh(BrowserPage page) {
     m_page = page;
     if (isCollapsed() || !isVisible()) return;
-    if (page == BrowserPage::Network) {  // what is shown would belong to another list
+    if (page == BrowserPage::Network) {  // the thumbnails belong to the list of another page
         SetEmptyText(m_pictures, {});
         return Clear();
     }

@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    // Drawn anew in the colours of the style.
+    // Draws the question mark anew in the colours of a new style.
     void changeEvent(QEvent* event) override {
         QLabel::changeEvent(event);
         if (event->type() == QEvent::PaletteChange) setPixmap(NyIcon("help").pixmap(QSize(14, 14)));

@@ -17,7 +17,7 @@ class TChip;
 class TCustomSettings;
 class TDateField;
 
-/// What is typed into the search mask, as the criteria of a query.
+/// Turns texts and dates of the search mask into the criteria of a query.
 struct SearchCriteria {
     /// "Smith" finds Smith*, "Smith, John" Smith^John*, "*, John" *^John*. Empty stays empty.
     static QString Name(const QString& typed);
@@ -40,7 +40,8 @@ public:
     TStudyInfo BuildLocalFilter() const;
     /// Whether a query to an archive would ask for everything.
     bool IsUnfiltered() const;
-    /// What is wrong with a ticked date, if anything. Such a search must find nobody, not everybody.
+    /// The problem with a ticked date; empty when there is none. A search with a wrong date must find nothing
+    /// instead of everything.
     QString MissingDate() const;
     StatusFilter Status() const;
 
@@ -53,7 +54,7 @@ public:
     void RestoreSettings(const TCustomSettings& settings);
     void KeepSettings(TCustomSettings& settings) const;
 
-    /// The study whose values a dropped row brings.
+    /// Finds the study of a row that was dropped on the mask.
     std::function<const TStudyInfo*(const QString& studyUid)> FindStudy;
 
 signals:

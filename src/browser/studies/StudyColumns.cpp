@@ -6,7 +6,7 @@
 
 namespace {
 
-// Marks and numbers of files that the list knows better stand in StudyTableModel.
+// The columns in the order of StudyColumn. StudyTableModel adds marks and numbers of files.
 const StudyColumnInfo columns[] = {
     {"Modality", "Modality", 102, [](const TStudyInfo& study) { return study.Modalities; }},
     {"Status", "Status", 76, [](const TStudyInfo&) { return QString(); }},

@@ -6,11 +6,11 @@
 
 class StudySortKeys;
 
-/// Where the rows of the study list come from; also the order of the browser's pages.
+/// The sources of the study list, in the order of the browser's pages.
 enum class BrowserPage { Network, Database, Filesystem, Email };
 
-/// Columns of the study table. A new one comes last here and in the table in StudyColumns.cpp; its caption
-/// stands in the language files, too.
+/// Columns of the study table. Add a new one at the end, here and in StudyColumns.cpp, and its caption to the
+/// language files.
 enum StudyColumn {
     colModality,
     colStatus,
@@ -34,7 +34,7 @@ struct StudyColumnInfo {
     const char* caption;  ///< English
     int width;
     QString (*text)(const TStudyInfo&);
-    /// What studies are sorted by; null: the text.
+    /// The key by which studies are sorted; null for the column's text.
     QString (*key)(const TStudyInfo&, StudySortKeys&) = nullptr;
 };
 const StudyColumnInfo& ColumnInfo(int column);
@@ -50,7 +50,7 @@ enum StudyGridLine {
     StudyGridLines
 };
 
-/// All of them in the language in use.
+/// The texts of all StudyGridLines in the present language.
 QStringList StudyGridTexts();
 /// The captions of all columns. `grid`: StudyGridTexts.
 QStringList StudyColumnCaptions(const QStringList& grid);

@@ -17,7 +17,7 @@
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
-// What one archive finds, filled beside the UI thread.
+// The answer of one archive, filled beside the UI thread.
 struct StudySearch::Answer {
     QHash<QString, QStringList> institutions;  // by study
     bool complete = false;
@@ -61,7 +61,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         }
     for (const QString& uid : missing.keys())
         if (part->missing.contains(uid)) missing[uid].clear();
-    if (!missing.contains(own)) missing[own];  // all of it
+    if (!missing.contains(own)) missing[own];  // the whole study
     TArrStudyInfo rows;
     for (auto series = missing.cbegin(); series != missing.cend(); ++series) {
         QString archive = ReportedStudy::Archive(series.key());
@@ -208,7 +208,8 @@ void StudySearch::TakeRows(const TArrStudyInfo& rows) {
     if (!m_listing.isActive()) m_listing.start();
 }
 
-// Long lists take their time to be sorted: the window has ten times as long for its user.
+// Sorts new rows into the list. Waits ten times as long as that took before the next time, so that the window
+// can be used.
 void StudySearch::ListRows() {
     constexpr int shortest = 100;  // ms
     m_listing.stop();

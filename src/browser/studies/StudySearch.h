@@ -22,9 +22,10 @@ public:
     explicit StudySearch(StudyTableModel* list, QObject* parent = nullptr);
     ~StudySearch() override;
 
-    /// Done when it returns. `keepList`: the results are added to the list.
+    /// Searches the local database, and has the result when it returns. `keepList`: the results are added to
+    /// the list.
     void SearchLocal(const TStudyInfo& filter, bool keepList);
-    /// The studies of the local database that have exactly these identities.
+    /// Lists the studies of the local database that have exactly these keys.
     void SearchExactly(const TStudyKeys& keys);
     /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
@@ -33,20 +34,20 @@ public:
     std::function<void(std::function<void()> change)> WhenListMayChange = [](const auto& change) {
         change();
     };
-    /// Ends a search of archives. Its rows so far stay, and its `then` is not called.
+    /// Ends a search of archives. The rows that have come stay, and `then` is not called.
     void Cancel();
     bool IsRunning() const { return !m_waiting.isEmpty(); }
     /// The archives for which the present search still waits, and those that have failed.
     QStringList Waiting() const { return m_waiting; }
     QStringList Failed() const { return m_failed; }
 
-    /// The series of a study, and the images of a series, that an archive has.
+    /// Ask an archive for the series of a study, or for the images of a series.
     void FindSeries(const TStudyInfo& study);
     void FindImages(const TStudyInfo& study, const QString& seriesUid);
 
     /// Whether the list began with SearchExactly.
     bool IsExact() const { return m_keys.has_value(); }
-    /// What the local searches in the list would find now, and whether they would find this study.
+    /// The studies that the list's local searches would find now, and whether one would find this study.
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
@@ -57,7 +58,7 @@ public:
 
 signals:
     void Started(const QStringList& archives);
-    void Answered();  ///< one archive; others are still to come
+    void Answered();  ///< one archive has answered; others are still to come
     void Finished(const QStringList& archives, const QStringList& problems);  ///< a line for each that failed
     void Cancelled();
 
@@ -73,11 +74,11 @@ private:
     BackgroundRequest* NewRequest();
 
     StudyTableModel* m_list;
-    TArrStudyInfo m_filters;           ///< of the local searches that have filled the list
-    std::optional<TStudyKeys> m_keys;  ///< of SearchExactly, when the list began with it
+    TArrStudyInfo m_filters;           ///< the filters of the local searches that have filled the list
+    std::optional<TStudyKeys> m_keys;  ///< the keys of SearchExactly, when the list began with it
     std::vector<std::unique_ptr<BackgroundRequest>> m_requests;
     QStringList m_waiting, m_failed;
-    int m_number = 0;         ///< of the search; rows of an older one are dropped
+    int m_number = 0;         ///< the number of the search; rows of an older one are dropped
     TArrStudyInfo m_arrived;  ///< rows that are not in the list yet
     QTimer m_listing;
     QStringList m_archives, m_problems;

@@ -22,7 +22,8 @@ bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
     return true;
 }
 
-// Letters beyond Latin-1, and all behind them, count as the last one there: then the whole texts decide.
+// From the first letter beyond Latin-1 on, all letters count as its last one. Equal numbers are decided by
+// the whole texts.
 SortKey::SortKey(const QString& text) {
     constexpr char16_t last = 0xFF;
     constexpr qsizetype letters = 16;

@@ -10,8 +10,8 @@
 enum class StatusFilter { All, Unread, Read, Locked, Local };
 bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter);
 
-/// A text by which rows are sorted, letter by letter. The first sixteen lie beside each other as numbers:
-/// lists of a hundred thousand rows compare them two million times.
+/// A text by which rows are sorted, letter by letter. The first sixteen letters are kept as numbers for
+/// speed: sorting a hundred thousand rows compares them two million times.
 class SortKey {
 public:
     SortKey() = default;
@@ -28,13 +28,14 @@ private:
     QString m_text;  ///< empty when the numbers say it all
 };
 
-/// What studies are sorted by in one column of the study table. Make one for each sorting: it remembers the
-/// dates that it has read.
+/// The keys by which studies are sorted in one column of the study table. Make one object for each sorting:
+/// it remembers the dates that it has read.
 class StudySortKeys {
 public:
     explicit StudySortKeys(int column) : m_column(column) {}
 
-    /// Texts compare character by character, so "10" comes before "9"; numbers of images as numbers.
+    /// The study's key in this column. Texts compare character by character, so "10" comes before "9", but
+    /// numbers of images compare as numbers.
     QString Key(const TStudyInfo& study);
     QString DateKey(const QString& date);  ///< for a date as people read it
 
@@ -43,5 +44,6 @@ private:
     QHash<QString, QString> m_dates;
 };
 
-/// Sorts by a column of the study table (-1: not at all). Descending is the ascending order turned round.
+/// Sorts by a column of the study table; not at all for -1. The descending order is the ascending one
+/// reversed.
 void SortStudies(TArrStudyInfo& studies, int column, bool descending);

@@ -182,8 +182,8 @@ int StudyTable::WidthOf(int column) const {
     return qMax(text, m_dragged.value(column, usual));
 }
 
-// The description says what was examined: columns before it that nobody has dragged give way, so that it is
-// seen, and it takes what is left.
+// Gives the description the remaining width. When there is too little, columns before it become narrower,
+// unless the user has dragged them.
 void StudyTable::FitColumns() {
     constexpr int least = 70;
     const auto givesWay = [this](int column) {
@@ -298,14 +298,14 @@ QList<StudyTable::Place> StudyTable::PlacesInView() const {
     return places;
 }
 
-// How far a row has moved. None when it has gone.
+// How far a row has moved; nothing when it has gone.
 std::optional<int> StudyTable::ShiftOf(const Place& place) const {
     QModelIndex row = m_model->IndexOf(place.study);
     if (row.isValid() && place.below >= 0) row = m_model->index(place.below, 0, row);
     return row.isValid() ? std::optional(visualRect(row).top() - place.top) : std::nullopt;
 }
 
-// How far the row has moved that was at this height until a moment ago. None when it has gone.
+// How far the row has moved that was at this height until a moment ago; nothing when it has gone.
 std::optional<int> StudyTable::ShiftAt(int y) const {
     constexpr int reactionMs = 500;
     if (!m_changed.isValid() || m_changed.hasExpired(reactionMs)) return 0;
@@ -338,7 +338,7 @@ void StudyTable::ChangeRows() {
         const auto change = std::move(m_changes.front());
         m_changes.pop_front();
         const QList<Place> before = PlacesInView();
-        const bool isAtTop = verticalScrollBar()->value() == 0;  // there what is new is seen
+        const bool isAtTop = verticalScrollBar()->value() == 0;  // new studies are seen there
         change();
         if (!isAtTop) ScrollBackTo(before);
         if (before == PlacesInView()) continue;
@@ -386,13 +386,14 @@ void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     emit Opened(row);
 }
 
-// Whether a click means the row, and neither its tick nor its arrow.
+// Whether a click is on the row itself, and not on its tick mark or arrow.
 bool StudyTable::IsBesideMarks(const QModelIndex& row, const QPoint& place) const {
     constexpr int tick = 22;
     return row.isValid() && place.x() > visualRect(row).left() + (row.column() == colModality ? tick : 0);
 }
 
-// A tick from an earlier click does not count: after one on a series, a click on the study means all of it.
+// A tick that an earlier click has set is replaced. So a click on a series and one on its study tick the
+// whole study.
 void StudyTable::Choose(const QModelIndex& row) {
     if (!row.isValid() || m_model->IsHeading(row)) return;
     const int state = row.siblingAtColumn(colModality).data(Qt::CheckStateRole).toInt();

@@ -16,8 +16,8 @@
 class TLocalSettings;
 struct TStudyTableSettings;
 
-/// The study table: what is ticked, open, focused and scrolled to stays so when the list changes, because the
-/// rows are remembered by their UIDs.
+/// The study table. Rows are remembered by their UIDs, so ticked, open and focused rows and the scroll
+/// position stay when the list changes.
 class StudyTable : public QTreeView {
     Q_OBJECT
 public:
@@ -25,17 +25,17 @@ public:
 
     /// Gives the first columns the colour of the page.
     void SetPage(BrowserPage page);
-    /// Fonts and colours as the settings say.
+    /// Takes fonts and colours from the settings.
     void ApplySettings();
     void RestoreColumns(const TStudyTableSettings& settings);
     void KeepColumns(TStudyTableSettings& settings) const;
     /// Computes the widths of the columns. Call after a change of type or language.
     void FitColumns();
-    /// Ticks nothing but this row, unless it is ticked already. A click, the menu and Enter do so.
+    /// Ticks only this row, unless it is ticked already. Called for a click, the menu and Enter.
     void Choose(const QModelIndex& row);
-    /// Runs a change of the rows that the user has not asked for: at once, or as soon as the pointer is no
-    /// longer at work on a row. Changes keep their order. A press within half a second after one still means
-    /// the row that was there before.
+    /// Runs a change of the rows that the user has not asked for: at once, or as soon as the pointer rests.
+    /// Changes keep their order. A press within half a second after a change counts for the row that was
+    /// there before.
     void WhenPointerRests(std::function<void()> change);
     int PointerRest = 700;  ///< ms without a move; longer than between the clicks of a double click
 
@@ -57,7 +57,7 @@ protected:
     bool viewportEvent(QEvent* event) override;
 
 private:
-    /// Where a row stands in the window, remembered by its study.
+    /// The position of a row in the window, remembered by its study.
     struct Place {
         int top = 0, bottom = 0;
         QString study;
@@ -86,12 +86,12 @@ private:
     QPoint m_pointer;
     QList<Place> m_before;  ///< rows in view before the last change
     QElapsedTimer m_changed;
-    std::optional<int> m_shift = 0;               ///< of the press under way; none: its row has gone
-    std::deque<std::function<void()>> m_changes;  ///< that wait for the pointer
+    std::optional<int> m_shift = 0;  ///< how far the pressed row has moved; nothing when it has gone
+    std::deque<std::function<void()>> m_changes;  ///< changes that wait until the pointer rests
     QTimer m_rest;
     QMap<int, int> m_dragged;  ///< widths that the user has chosen; the others are computed
     bool m_fitting = false;
-    bool m_hasChosen = false;  ///< Choose has set the present tick
+    bool m_hasChosen = false;  ///< the present tick was set by Choose
 };
 
 /// Paints ticks, marks and page colours.
@@ -101,9 +101,9 @@ public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
     void SetPage(BrowserPage page);
-    /// Ground of the first two columns, or none.
+    /// The background of the first two columns, or none.
     QBrush PageBrush(bool alternate) const { return m_brushes[alternate]; }
-    /// A text that is cut shows whole as tool tip.
+    /// Shows the full text as tool tip when it is cut.
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
                    const QModelIndex& index) override;
 
@@ -116,7 +116,7 @@ private:
     QBrush m_brushes[2];
 };
 
-/// Widths and places of a table's columns, from and into the settings.
+/// Restores the widths and positions of a table's columns from the settings.
 template <class Settings>
 void RestoreHeader(QHeaderView* header, const Settings& settings) {
     for (int position = 0; position < header->count(); ++position)
@@ -125,7 +125,7 @@ void RestoreHeader(QHeaderView* header, const Settings& settings) {
                 header->moveSection(header->visualIndex(column), position);
     for (int column = 0; column < header->count(); ++column)
         header->resizeSection(column, settings.ColumnWidths[size_t(column)]);
-    const int last = header->logicalIndex(header->count() - 1);  // it takes what is left
+    const int last = header->logicalIndex(header->count() - 1);  // it gets the remaining width
     header->resizeSection(last, CaptionWidth(header, last));
     FitCaptions(header);
 }

@@ -75,7 +75,8 @@ void StudyTableModel::RefreshStudies(const SharedStudies& studies) {
     List(studies, true);
 }
 
-// Studies that are listed again keep their nodes, and with them their order: there is little to sort then.
+// Shows these studies. Those that are listed already keep their nodes and order, so that little has to be
+// sorted.
 void StudyTableModel::List(const SharedStudies& studies, bool asTheyWere) {
     constexpr int gone = -1;
     const int ticked = TickedCount();
@@ -123,7 +124,8 @@ void StudyTableModel::AppendStudies(const SharedStudies& studies) {
     emit CountChanged();
 }
 
-// New values from the database; ticks and series stay, and the place until the list is arranged anew.
+// Gives a study new values from the database. Ticks and series stay, and so does its place until the list is
+// arranged anew.
 void StudyTableModel::TakeOver(StudyNode* study, const SharedStudy& from) {
     if (study->info.IsSameAs(from)) return;
     const QList<TSeriesInfo> series = study->info->Series;
@@ -160,7 +162,7 @@ void StudyTableModel::Arrange() {
     Renumber(0);
 }
 
-// The UID decides between equal rows, so that none change places when the list is arranged anew.
+// The UID decides between equal rows, so that they keep their order when the list is arranged anew.
 bool StudyTableModel::GoesBefore(const StudyNode& a, const StudyNode& b) const {
     if (m_sortColumn < 0) return a.arrival < b.arrival;
     const auto order = a.key <=> b.key;
@@ -311,7 +313,7 @@ void StudyTableModel::TickSeries(StudyNode* study, int series, bool ticked) {
     TickBySeries(study);
 }
 
-// A study whose series are known is ticked as they are, whatever it was.
+// Ticks a study as its series are ticked, if they are known.
 void StudyTableModel::TickBySeries(StudyNode* study) {
     const QList<TSeriesInfo>& all = study->info->Series;
     if (all.isEmpty()) return;
@@ -516,7 +518,8 @@ bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
     return level == SeriesLevel && SeriesOf(parent)->children == Unknown;
 }
 
-// The local database answers within the signal. Only new rows may come then, as the view is at work.
+// The local database answers within the signal. The answer may only add rows, since the view is just reading
+// the model.
 void StudyTableModel::fetchMore(const QModelIndex& parent) {
     if (!canFetchMore(parent)) return;
     StudyNode* study = StudyOf(parent);
@@ -540,7 +543,7 @@ StudyTableModel::StudyNode* StudyTableModel::Find(const QString& studyUid, const
     return nullptr;
 }
 
-// An index points to the node above its row: none for a study.
+// An index points to the node above its row, and to none for a study.
 StudyTableModel::Level StudyTableModel::LevelOf(const QModelIndex& row) const {
     const auto* above = static_cast<const Node*>(row.internalPointer());
     return !above ? StudyLevel : above->parent ? ImageLevel : SeriesLevel;
@@ -558,7 +561,7 @@ StudyTableModel::SeriesNode* StudyTableModel::SeriesOf(const QModelIndex& index)
     return static_cast<StudyNode*>(above)->series[size_t(index.row() - 1)].get();
 }
 
-// Also true for the one row that says that more is being loaded: neither is data.
+// True for captions, and for the row that says that more is being loaded.
 bool StudyTableModel::IsHeading(const QModelIndex& row) const {
     return row.internalPointer() && row.row() == 0;
 }

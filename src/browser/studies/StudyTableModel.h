@@ -25,16 +25,17 @@ public:
     explicit StudyTableModel(QObject* parent = nullptr);
     ~StudyTableModel() override;
 
-    /// Captions of the columns and headings, and what stands below a study while its series are asked for.
+    /// Sets the captions of columns and headings, and the text below a study while its series are asked for.
     void SetTexts(const QStringList& studyGrid, const QString& loading);
-    /// How many files a study of the local database has; asked when the row is painted. `forAll` is called
-    /// before the list is sorted by them.
+    /// `count` tells how many files a local study has, when its row is painted. `forAll` is called before the
+    /// list is sorted by these numbers.
     void SetFileCounter(std::function<int(const QString& studyUid)> count, std::function<void()> forAll);
-    /// Presentation states among the files of a study: they are no images, and people count images.
+    /// `count` tells how many files of a study are presentation states, which are not counted as images.
     void SetStateCounter(std::function<int(const QString& studyUid)> count) {
         m_countStates = std::move(count);
     }
-    /// How many there will be when a partial study is complete; 0: not known.
+    /// `expect` tells how many images a partial study will have when it is complete; 0 when that is not
+    /// known.
     void SetExpectedFiles(std::function<int(const QString& studyUid)> expect) {
         m_expectFiles = std::move(expect);
     }
@@ -42,9 +43,9 @@ public:
     // The list
     void SetStudies(const SharedStudies& studies);     ///< also forgets the hidden ones
     void AppendStudies(const SharedStudies& studies);  ///< but for rows that are listed already
-    /// The same search again: ticks and series of the studies that stay are kept.
+    /// Shows the result of the same search again. Studies that stay keep their ticks and series.
     void RefreshStudies(const SharedStudies& studies);
-    /// Sorts the study in, or gives its row the new values: ticks and series stay.
+    /// Adds the study at its sorted place, or gives its row the new values; ticks and series stay.
     void PutStudy(const SharedStudy& study);
     void RemoveStudy(const QString& studyUid);
     /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
@@ -58,7 +59,7 @@ public:
 
     // What is shown
     void SetStatusFilter(StatusFilter filter);
-    /// Studies of one patient, both values compared whole; an empty function shows all.
+    /// Shows only studies that the function accepts; an empty function shows all.
     void SetPatientFilter(std::function<bool(const TStudyInfo&)> filter);
     void sort(int column, Qt::SortOrder order) override;
 
@@ -69,7 +70,7 @@ public:
     void TickOnly(const QStringList& studyUids);
     void TickStudy(const QString& studyUid, bool ticked);  ///< in all archives
     void Untick(const TArrStudyInfo& studies);             ///< others stay ticked
-    /// Ticks only this row: a study with all its series, or one series. For an image nothing is ticked.
+    /// Ticks only this row: a study with all its series, or one series. For an image no row is ticked.
     void TickOnlyRow(const QModelIndex& row);
     void ToggleTick(const QModelIndex& row);
 
@@ -83,8 +84,8 @@ public:
     // Rows
     Level LevelOf(const QModelIndex& row) const;
     bool IsHeading(const QModelIndex& row) const;
-    /// The study that a row belongs to, its series (-1 above) and its image (-1 above). Valid until the list
-    /// changes; whether the study is ticked, TickedStudies and the row's check state say.
+    /// A row's study, and its series and image, which are -1 for rows above them. Valid until the list
+    /// changes. Does not say what is ticked: see TickedStudies and the row's check state.
     struct Place {
         const TStudyInfo* study = nullptr;
         int series = -1, image = -1;
@@ -92,7 +93,7 @@ public:
     Place PlaceOf(const QModelIndex& row) const;
     /// Names a row by study and archive, as two archives may list the same study.
     static QString RowKey(const TStudyInfo& study);
-    /// A study's UID alone means its first row.
+    /// The row with this key. A study's UID alone finds its first row.
     QModelIndex IndexOf(const QString& key) const;
     QModelIndex IndexOf(const QString& key, const QString& seriesUid) const;
 
@@ -110,7 +111,7 @@ public:
     QMimeData* mimeData(const QModelIndexList& indexes) const override;
     QStringList mimeTypes() const override { return {StudyMimeType}; }
 
-    /// A dragged study; its UID as UTF-8.
+    /// The type of a dragged study, whose data are its UID in UTF-8.
     static constexpr char StudyMimeType[] = "application/x-tessaro-study";
 
 signals:
@@ -133,7 +134,7 @@ private:
 
         SharedStudy info;  ///< with the series and images that have been looked at
         TriStateCheck ticked;
-        int arrival = 0;  ///< its place while no column sorts
+        int arrival = 0;  ///< its place while the list is not sorted by a column
         SortKey key;
         bool hasKey = false;
         std::vector<std::unique_ptr<SeriesNode>> series;
