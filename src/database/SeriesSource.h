@@ -48,6 +48,10 @@ struct SeriesDescription {
 /// Answers what a viewer asks of an open study, whether it is in the study database or in files anywhere. No
 /// question changes a current study, series or image. Answers are kept until Revision changes, so asking
 /// again costs nothing. An object belongs to the thread that made it.
+///
+/// No answer opens a file. Workers read the facts that only files have: where files of several frames are
+/// divided, the planes of their frames, the pages of reports. Until then such a file counts as one sequence
+/// without planes. Revision grows when a file has been read.
 class SeriesSource {
 public:
     virtual ~SeriesSource() = default;

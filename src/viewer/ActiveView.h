@@ -8,8 +8,8 @@ class TdView;
 class ViewPool;
 struct FrameKey;
 
-/// The signals of the active view alone. Connect once: when another view becomes active, its signals come
-/// instead. For synchronisers, check marks and the side panels.
+/// Sends the signals of the active view only, whichever that is, so one connection is enough. For
+/// synchronisers, check marks and the side panels.
 class ActiveView : public QObject {
     Q_OBJECT
 public:
@@ -18,12 +18,12 @@ public:
     TdView* View() const { return m_view; }  ///< never null
 
 signals:
-    void Changed(TdView* view);          ///< another view is the active one
+    void Changed(TdView* view);          ///< another view has become active
     void FilenameChanged(TdView* view);  ///< another image was asked for; its picture follows
     void Painted(TdView* view, const FrameKey& key);
     void StateChanged(TdView* view);  ///< window, zoom, turn, filter
-    /// Follows the signals above except Painted, once for all that come in one turn of the event loop. For
-    /// check marks and for what is enabled.
+    /// Sent after the signals above except Painted, once for each turn of the event loop. For check marks and
+    /// for enabling commands.
     void Updated();
 
 private:

@@ -8,15 +8,15 @@ class StudyModel;
 class TNyForm;
 struct TStudyInfo;
 
-/// The objects that the reader has made while the studies were open (captures, stored states, reports): kept
-/// in mind until they are sent, or until the reader says that they stay here.
+/// The objects that the reader has made while the studies were open (captures, stored states, reports). They
+/// are listed until they are sent, or until the reader says that they stay here.
 class CreatedObjects : public QObject {
     Q_OBJECT
 public:
     CreatedObjects(TNyForm& window, StudyModel& studies);
 
     void Add(const QString& file, const QString& studyUid);
-    /// The same for a study that may have been closed meanwhile.
+    /// Adds an object of a study that may have been closed meanwhile.
     void Add(const QString& file, const TStudyInfo& study);
     QStringList Files() const { return m_files.keys(); }
     void Clear() { m_files.clear(); }
@@ -24,10 +24,10 @@ public:
         for (const QString& file : files) m_files.remove(file);
     }
 
-    /// Before other studies take the place of the open ones: asks whether to send the objects, each to the
-    /// node that its study came from. Those of studies without a node are forgotten.
+    /// Call before other studies replace the open ones. Asks whether to send the objects, each to the node
+    /// that its study came from. Objects of studies without a node are forgotten.
     void CheckAddedFiles();
-    /// Sends the objects to the nodes of their studies; what a job has taken leaves the list.
+    /// Sends the objects to the nodes of their studies. Objects that a job has taken leave the list.
     void Send();
 
 private:

@@ -5,7 +5,7 @@
 
 #include "ui/NyForm.h"
 
-/// Asks which monitors to use when several could be meant.
+/// Asks which monitors to use when there is a choice.
 class TDualModeDialog : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -13,7 +13,7 @@ public:
     explicit TDualModeDialog(QWidget* AOwner = nullptr);
 };
 
-/// Places a window on one monitor, or over two that stand side by side and are alike.
+/// Places a window on one monitor, or over two of the same size that are side by side.
 class TDualMonitorHandler {
 public:
     /// True when the window spans two monitors afterwards. Without such a pair it fills the one it is on.
@@ -23,10 +23,10 @@ public:
     /// there is none.
     static bool ShowOverPair(TNyCustomForm& form);
 
-    /// Whether the window covers the pair of monitors, or without `pair` is within one monitor.
+    /// Whether the window covers the pair of monitors or, without `pair`, is within one monitor.
     static bool Covers(const TNyCustomForm& form, bool pair);
 
     static bool HasPair();
-    /// The left one of the first pair, -1 when there is none.
+    /// The left monitor of the first pair; -1 when there is none.
     static int SuggestedPair(const QList<QRect>& monitors);
 };

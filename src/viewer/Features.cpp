@@ -29,7 +29,7 @@ std::unique_ptr<QObject> make(const ViewerParts& parts) {
     return std::make_unique<Feature>(parts);
 }
 
-// A new feature is one line here. MenuOrder.cpp gives its commands their places in menus and tool panel.
+// Add a line here for a new feature. MenuOrder.cpp gives its commands their places in menus and tool panel.
 // clang-format off
 constexpr std::unique_ptr<QObject> (*features[])(const ViewerParts&) = {
     make<Dictation>,

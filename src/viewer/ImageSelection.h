@@ -8,8 +8,8 @@
 class TdView;
 
 /// The marked images of the patient in the active view, from all his open studies, in the order of marking.
-/// Export, film, sending and other programs get these. Marks of other patients stay, but their images are not
-/// included.
+/// They are used for export, film, sending and other programs. Other patients' images stay marked, but are
+/// not included.
 QList<FrameKey> MarkedImages(const ViewerParts& parts);
 bool HasMarkedImages(const ViewerParts& parts);
 
@@ -24,7 +24,8 @@ private:
     void addCommands();
     void select(TdView* view, bool range);
     void deselect(TdView* view, bool range);
-    /// Marks or unmarks all images from the one clicked last to this one, as the one clicked last is.
+    /// Marks or unmarks all images between this one and the one clicked last, so that they are as the latter
+    /// is.
     void selectRange(TdView* view);
     void selectSeries(const QString& studyUid, const QString& seriesUid, int step);
     void addEvery(const QString& menu, const QString& name, const QString& what, bool wholeStudy);

@@ -202,7 +202,7 @@ void LayoutCommands::setPreviewBarSize(int height) {
     m_frame.SetThumbsHeight(height);
 }
 
-// Over two monitors the tool panel is on the one with the mouse.
+// Moves the tool panel to the monitor with the mouse, when the window spans two.
 void LayoutCommands::followMouse() {
     m_parts.toolPanel.SetDualMonitor(m_parts.views.DualMonitor());
     m_parts.toolPanel.SetMonitor(m_parts.views.CurrentMonitor());

@@ -8,8 +8,8 @@
 class ThumbnailPanel;
 class ViewerFrame;
 
-/// How the window is divided: the grid of views, one monitor or two, the bars, the size of the thumbnails,
-/// and what is laid out by itself.
+/// Commands that divide the window: the grid of views, one monitor or two, the bars, the size of the
+/// thumbnails, and automatic layouts.
 class LayoutCommands : public QObject {
     Q_OBJECT
 public:

@@ -61,7 +61,7 @@ TPriorManager& PriorStudies::Manager() {
     return *FPriorManager;
 }
 
-// Not for studies on discs and in folders: the database does not know their patients.
+// False for studies on discs and in folders, as the database does not know their patients.
 bool PriorStudies::CanSearch() const {
     const SeriesSource* source = m_parts.studies.Source(m_parts.studies.ActiveIndex());
     return source && source->CanStore();
@@ -199,7 +199,7 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
     job->SetRemoteAET(prior.ServerAET);
     job->SetLocalAET(GetCallingAETitle());
     job->DestinationAET = GetServerAETitle();
-    job->OwnerReports = !isByHand;  // nobody has asked for it: a line in the job list is enough
+    job->OwnerReports = !isByHand;  // nobody has asked for this study, so a line in the job list is enough
     job->OnTerminate = [self = QPointer(this), prior, isAlone, opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
         if (!self || self->m_opening != opening) return;
@@ -215,7 +215,7 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
-    m_searched << study.PatientID.trimmed();  // its patient ID may differ: no new search for it
+    m_searched << study.PatientID.trimmed();  // the prior's patient ID may differ, but needs no new search
     m_parts.studies.Add({study});
     if (isAlone)
         placement.OpenSecondStudy(study.StudyInstanceUID);

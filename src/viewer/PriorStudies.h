@@ -32,8 +32,8 @@ private:
     void StudiesChanged();
     void PatientChanged();
 
-    /// Opens the studies and fetches what is missing. `isByHand`: the reader has chosen them, and is told
-    /// when one cannot be fetched. `isAlone`: the only study chosen comes beside the main one.
+    /// Opens the studies and fetches missing ones. `isByHand`: the reader has chosen them, and is told when
+    /// one cannot be fetched. `isAlone`: it is the only study chosen, and is shown beside the main one.
     void Load(const TArrStudyInfo& priors, bool isByHand);
     void Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone);
     void Show(const TStudyInfo& prior, bool isAlone);
@@ -41,8 +41,9 @@ private:
 
     const ViewerParts m_parts;
     std::unique_ptr<TPriorManager> FPriorManager;
-    QSet<QString> m_searched;     ///< patients that need no search until other studies are opened
-    QString m_searchedPatient;    ///< of the last search
-    QStringList m_toStandBeside;  ///< studies on their way; the first of them will stand beside the main one
-    int m_opening = 0;            ///< grows when other studies are opened
+    QSet<QString> m_searched;   ///< patients that need no search until other studies are opened
+    QString m_searchedPatient;  ///< the patient of the last search
+    QStringList
+        m_toStandBeside;  ///< studies that are being fetched; the first will be shown beside the main one
+    int m_opening = 0;    ///< grows when other studies are opened
 };

@@ -57,7 +57,7 @@ ReadersWork::ReadersWork(const StudyModel& studies, ReadingData& data) : m_studi
     connect(&studies, &StudyModel::Opened, this, &ReadersWork::bringBack);
     connect(&studies, &StudyModel::StudyAdded, this, &ReadersWork::bringBack);
     connect(&studies, &StudyModel::StudyChanged, this, &ReadersWork::bringBack);
-    // A change without an image does not come from the reader.
+    // A change that names no image was not made by the reader, so it needs no draft.
     connect(&data.measurements, &MeasurementStore::Changed, this, [this](const QString& sopUid) {
         const QString series = sopUid.isEmpty() ? QString() : m_studies.SeriesOf(sopUid);
         if (series.isEmpty()) return;
@@ -76,7 +76,7 @@ void ReadersWork::bringBack() {
 }
 
 const QHash<QString, Findings>& ReadersWork::Now() {
-    QHash<QString, QString> seriesOf;  // by image, also those deleted or still to come
+    QHash<QString, QString> seriesOf;  // by image, also of images that were deleted or have not come yet
     for (const QString& series : std::as_const(m_open)) {
         Findings& findings = m_findings[series];
         for (const MeasurementEntry& entry : findings.stored + findings.own)
@@ -145,6 +145,7 @@ void ReadersWork::PutAside() {
     m_data.measurements.Clear();
     m_data.selected.Clear();
     m_data.cache.Clear();
-    // A long study takes hundreds of megabytes in small pieces, which the program would keep until its end.
+    // A long study takes hundreds of megabytes in small pieces, which the program would otherwise keep until
+    // its end.
     RunInBackground("ReadersWork", [] { Machine::returnFreeMemory(); });
 }

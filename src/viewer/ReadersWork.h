@@ -12,7 +12,7 @@ class QWidget;
 class StudyModel;
 struct ReadingData;
 
-/// Work on the open studies that would be lost with them: the report that is being written.
+/// Work on the open studies that would be lost when they are closed: the report that is being written.
 class UnfinishedWork {
 public:
     virtual ~UnfinishedWork() = default;
@@ -38,13 +38,14 @@ public:
 
     /// The present findings of the open studies, and all others that are not stored, by series.
     const QHash<QString, Findings>& Now();
-    /// Call when the files of the series were read again: `stored` are their findings now. Call Write()
-    /// afterwards.
+    /// Call when the files of the series were read again. `stored`: the findings in the files now. Call
+    /// Write() afterwards.
     void Follow(const QString& seriesUid, const QList<MeasurementEntry>& stored);
-    /// The same after the reader's findings were stored. `given`: those that he had when he asked for it.
+    /// Call after the reader's findings were stored. `given`: the findings when he asked for storing.
+    /// `stored`: those in the files now.
     void FollowStoring(const QString& seriesUid, const QList<MeasurementEntry>& given,
                        const QList<MeasurementEntry>& stored);
-    /// The findings of these series become those of the files again.
+    /// Discards the reader's changes, so that these series have the findings of the files again.
     void Discard(const QStringList& seriesUids);
     /// Brings the drafts up to date. Runs by itself soon after each change.
     void Write();
@@ -54,11 +55,12 @@ public:
     UnfinishedWork* Unfinished = nullptr;
     /// @name Findings that are not stored
     /// @{
-    std::function<bool()> MayEndProgram;                          ///< asks about them
-    std::function<bool(const QStringList& studyUids)> MayChange;  ///< asks about those of these studies
+    std::function<bool()> MayEndProgram;  ///< asks whether they may be lost
+    std::function<bool(const QStringList& studyUids)>
+        MayChange;  ///< asks about the findings of these studies
     std::function<QStringList()> StudiesWithNewFindings;
-    /// Whether the reader's work on the series is being written. As long as it is, the files of the series
-    /// are out of date.
+    /// Whether the reader's work on the series is being written. Until it is, the files of the series are out
+    /// of date.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}
 

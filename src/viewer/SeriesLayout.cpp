@@ -11,7 +11,7 @@ QPoint AutoSplitLayout(int seriesCount, bool wide) {
 }
 
 const QList<QPoint>& OfferedGrids() {
-    // Captions and users' keys know a grid by its place here: new ones come last.
+    // Add new grids at the end, since captions and users' keys name a grid by its place here.
     static const QList<QPoint> grids{{1, 1}, {2, 1}, {2, 2}, {3, 2}, {2, 3}, {3, 3}, {1, 2}, {3, 1},
                                      {1, 3}, {4, 4}, {4, 1}, {5, 5}, {4, 3}, {3, 4}, {4, 2}};
     return grids;

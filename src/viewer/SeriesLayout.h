@@ -3,9 +3,9 @@
 #include <QList>
 #include <QPoint>
 
-/// How many views a study gets. Plain values: ViewPool and SeriesPlacement carry them out.
+/// Computes how many views a study gets. ViewPool and SeriesPlacement apply the results.
 
-/// Columns and rows for a number of series, in an area that is wider than high or not.
+/// Columns and rows for this number of series. `wide`: the area is wider than high.
 QPoint AutoSplitLayout(int seriesCount, bool wide);
 
 /// The grids that the layout menu offers. A grid's number is its place here, counted from 1.

@@ -49,7 +49,8 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
 
     const SeriesPlace before = PlaceOf(view);
     if (before.studyUid != place.studyUid) {
-        // Otherwise settings for the new study would be recorded for the series before.
+        // The view is emptied first, since settings for the new study would be recorded for the former
+        // series.
         if (!view->Filename().isEmpty()) view->ClearPicture();
         emit StudyComes(view, place.studyUid);
     }
@@ -102,8 +103,8 @@ void SeriesPlacement::takeFiles(TdView* view) {
     view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
-// Images that arrive can put the shown picture into another sub-sequence. Without this the next step would
-// show another echo.
+// Keeps a view on the sub-sequence with its picture, which can get another number when images arrive.
+// Otherwise the next step would show another echo.
 void SeriesPlacement::followPicture(TdView* view) {
     const SeriesPlace before = PlaceOf(view), now = m_studies.PlaceWith(before, view->Key());
     if (now == before) return;
@@ -111,7 +112,7 @@ void SeriesPlacement::followPicture(TdView* view) {
     emit SeriesShown(view, now);
 }
 
-// The pictures in front of the reader stay; new series go into views that are still empty.
+// Puts new series into views that are still empty. The pictures in front of the reader stay.
 void SeriesPlacement::takeStudyFiles(int index) {
     const QString studyUid = m_studies.StudyUid(index);
     for (TdView* view : m_pool.Views()) {
@@ -140,7 +141,8 @@ void SeriesPlacement::showGrid(QPoint grid, int monitor) {
     m_lastSeen = {};
 }
 
-// Not kept in the settings: an enlarged picture is no choice of a grid for the next study.
+// The change is not kept in the settings, since an enlarged picture is no choice of a grid for the next
+// study.
 void SeriesPlacement::ToggleSplitView(TdView* view) {
     const int monitor = m_pool.MonitorOf(view);
     const QPoint grid = m_pool.Grid(monitor) == QPoint(1, 1) ? m_pool.LastGrid(monitor) : QPoint(1, 1);
@@ -198,12 +200,14 @@ void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !m_secondStudy.isEmpty();
     const QList<SeriesPlace> series = m_studies.PlacesToLayOut(studyOf(monitor));
-    const int own = second || monitor == 1 ? monitor : 0;  // what monitor 1 shows is not repeated
+    const int own = second || monitor == 1
+                        ? monitor
+                        : 0;  // when both monitors show the main study, no series is shown twice
     const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
         if (!views[i]->Filename().isEmpty() || m_cleared.contains(views[i])) continue;
-        // Each view gets the series of its own number, or when that is shown already, the first one that is
-        // not.
+        // Each view gets the series of its own number. When that is shown already, it gets the first series
+        // that is not.
         QList<SeriesPlace> candidates = series.mid(i, 1) + series;
         candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });
         const auto load = [&](const SeriesPlace& place) {

@@ -10,17 +10,18 @@
 class TdView;
 class ViewPool;
 
-/// Puts series into views and knows which view shows what. Every command that opens a series comes here.
+/// Puts series into views and knows which series each view shows. Every command that opens a series uses this
+/// class.
 ///
-/// Also keeps the active study in step with the active view: whichever view becomes active
-/// (ViewPool::SetActiveView) and whatever comes into it, its study becomes the active one of StudyModel,
-/// which commands mean. An empty view changes nothing.
+/// Also makes the study in the active view the active one of StudyModel, which commands mean: when another
+/// view becomes active (ViewPool::SetActiveView), and when another study comes into it. An empty view changes
+/// nothing.
 class SeriesPlacement : public QObject {
     Q_OBJECT
 public:
     SeriesPlacement(ViewPool& pool, StudyModel& studies);
 
-    /// What the view shows; an empty place for an empty view.
+    /// The series that the view shows; an empty place for an empty view.
     SeriesPlace PlaceOf(const TdView* view) const { return m_places.value(view); }
     /// Shows a series, beginning with the image. Without `force` a view that shows something is left alone.
     /// False when the series has no images. While the grid changes, the active series opens at the image last
@@ -31,15 +32,14 @@ public:
     /// Empties the view for the reader: images that arrive do not fill it.
     void ClearView(TdView* view);
     bool IsCleared(const TdView* view) const { return m_cleared.contains(view); }
-    /// Makes a view of the study the active one, unless it is that already. False when no view shows the
-    /// study.
+    /// Makes a view of the study active, unless one is already. False when no view shows the study.
     bool Frame(const QString& studyUid);
 
     /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
     void SetSplitView(int columns, int rows, int monitor);
-    /// Switches the monitor of the view between a single view and the grid before.
+    /// Switches the monitor of the view between a single view and its former grid.
     void ToggleSplitView(TdView* view);
-    /// The grid for `count` series, or without a count for those of the study on the monitor.
+    /// The grid for `count` series or, without a count, for the series of the monitor's study.
     QPoint GetAutoSplitLayout(int monitor, int count = 0) const;
     void ApplyAutoSplitLayout();
     void RestoreMonitorSplits();  ///< takes the grids from the settings
@@ -47,21 +47,21 @@ public:
     /// Opens a series in each empty view of the monitor, when the setting AutoLoadSeries is on and the study
     /// is laid out.
     void AutoLoadSeries(int monitor);
-    /// Sets the study in the second thumbnail bar, and on the second monitor where there is one. With an
-    /// empty one both monitors belong to the main study. Takes effect with the next layout.
+    /// Sets the study for the second thumbnail bar, and for the second monitor if there is one. With an empty
+    /// UID both monitors belong to the main study. The next layout shows it.
     void SetSecondStudy(const QString& studyUid);
-    /// The same, and shows the study at once.
+    /// Sets the second study and shows it at once.
     void OpenSecondStudy(const QString& studyUid);
     /// The study to open on the second monitor: the next one after the main study. Empty when there is no
     /// second monitor or no other study, when a second study is shown already, or when the reader has closed
     /// it.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
-    /// Whether the main study has both monitors: there is no second study, or the second monitor shows the
-    /// main one all the same.
+    /// Whether the main study has both monitors: there is no second study, or the second monitor still shows
+    /// the main one.
     bool HasMainStudyBoth() const;
-    /// The study that was opened, or whose tab was clicked. The grid belongs to it, with all that the reader
-    /// puts there, and so do the first thumbnail bar and the hanging protocol.
+    /// The study that was opened, or whose tab was clicked. The grid with all its series, the first thumbnail
+    /// bar and the hanging protocol belong to it.
     QString MainStudy() const { return m_mainStudy; }
     void SetMainStudy(const QString& studyUid);
     /// The study that report, dictation and read mark mean: the main study, or the active one while that is
@@ -71,12 +71,12 @@ public:
     /// AllowCrossDrag decides whether he may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
-    /// The reader does not want a second study beside the main one.
+    /// The reader has closed the second study, so none is shown beside the main one by itself.
     bool SecondStudyWasClosed = false;
     bool IsPlaced = false;  ///< the main study has its layout, and series may fill empty views
 
 signals:
-    /// A series of another study than before is about to take the view.
+    /// The view is about to show a series of another study than before.
     void StudyComes(TdView* view, const QString& studyUid);
     /// The view shows another series, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
@@ -104,7 +104,7 @@ private:
     ViewPool& m_pool;
     StudyModel& m_studies;
     QHash<const TdView*, SeriesPlace> m_places;
-    QSet<const TdView*> m_cleared;  ///< by the reader, and still empty
+    QSet<const TdView*> m_cleared;  ///< emptied by the reader, and not filled since
     Seen m_lastSeen;                ///< the active view's picture before the last change of the grid
     QString m_mainStudy;
     QString m_secondStudy;

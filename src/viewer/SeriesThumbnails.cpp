@@ -103,7 +103,7 @@ void SeriesThumbnails::RefreshSeriesThumbnails(int index) {
         fill(m_second, index);
 }
 
-// A bar is built anew only when something in it differs: the reader may be about to click.
+// Fills a bar. It is built anew only when its contents differ, since the reader may be about to click.
 void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     const std::vector<TThumbImage> thumbs = thumbnailsOf(index);
     QStringList texts{m_studies.StudyUid(index)};
@@ -123,7 +123,7 @@ void SeriesThumbnails::fill(TThumbBar& bar, int index) {
     FocusActiveSeriesThumb();
 }
 
-// Series that a running retrieve has announced have a place already.
+// The thumbnails of a study, also of series that a running retrieve has only announced.
 std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
     std::vector<TThumbImage> thumbs;
     const QList<SeriesPlace> places = m_studies.Places(index);

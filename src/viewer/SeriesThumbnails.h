@@ -17,9 +17,9 @@ class TThumbBar;
 struct TThumbImage;
 class ViewPool;
 
-/// Fills the two thumbnail bars: for the main study, and beside it for the second one. Captions are there at
-/// once. Workers make the pictures a little later, so that the views can read their first images before, and
-/// use images that a view has read. A double click opens a series in the active view.
+/// Fills the two thumbnail bars, one for the main study and one for the second study. Captions are there at
+/// once. Workers make the pictures a little later, so that views can read their first images before, and use
+/// images that a view has read. A double click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:
@@ -34,7 +34,7 @@ public:
     TThumbBar& GetThumbBarOfStudy(const QString& studyUid) const;
     /// Frames the thumbnail of the active view's series.
     void FocusActiveSeriesThumb();
-    /// The text below the thumbnail of a series, also when it has none.
+    /// The text for the thumbnail of a series, also when there is no thumbnail.
     QString Caption(const SeriesPlace& place) const;
     /// The thumbnail of a series; null until it is made.
     QImage Picture(const SeriesPlace& place) const;
@@ -58,7 +58,7 @@ private:
 
     struct Known {
         FrameKey image;
-        QImage picture;  ///< null: not read yet
+        QImage picture;  ///< null until it has been read
     };
     TThumbBar &m_main, &m_second;
     StudyModel& m_studies;
@@ -70,7 +70,8 @@ private:
         m_shown;  ///< the contents of a bar, which is built anew only when they differ
     QList<SeriesPlace> m_wanted;
     std::shared_ptr<FrameLoader> m_loader;
-    QMultiHash<QString, SeriesPlace> m_awaited;  ///< by the image that the loader reads for them
+    QMultiHash<QString, SeriesPlace>
+        m_awaited;  ///< series that wait for their picture, by the image that the loader reads
     QTimer m_start;
     std::shared_ptr<std::atomic<int>> m_generation = std::make_shared<std::atomic<int>>(0);
     QThreadPool m_workers;

@@ -4,8 +4,7 @@
 
 #include "viewer/ViewerParts.h"
 
-/// What the reader does with the study on the screen without going back to the study list: send, mark as
-/// read.
+/// Commands on the study on the screen that need no way back to the study list: send, mark as read.
 class StudyCommands : public QObject {
     Q_OBJECT
 public:

@@ -84,8 +84,8 @@ void StudyDisplay::ShowStudy(int index) {
     NotifyRisStudyOpen();
 }
 
-// When the reader has filled the grid with other studies, the first series of the main study takes the active
-// view.
+// Makes a view of the main study active. When the reader has filled the grid with other studies, the active
+// view gets its first series.
 void StudyDisplay::frameMainStudy() {
     if (m_parts.placement.Frame(mainStudy())) return;
     const QList<SeriesPlace> series = m_parts.studies.PlacesToLayOut(m_parts.studies.IndexOf(mainStudy()));
@@ -98,7 +98,7 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
     m_wish = {};
-    // The study beside the main one changes places with it.
+    // When the second study becomes the main one, the two change places.
     if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
     placement.SetMainStudy(studyUid);
     FAutoTileActivated = false;
@@ -119,7 +119,7 @@ void StudyDisplay::bringBack() {
     m_parts.hanging.BringBack();
     m_grids.BringBack(mainStudy(), 1);
     if (m_parts.views.DualMonitor() && !placement.HasMainStudyBoth()) showSecondStudy();
-    // A protocol leaves views empty on purpose.
+    // Views that a protocol leaves empty are not filled, except while images arrive.
     placement.IsPlaced = !m_parts.hanging.PlacesSeries() || IsArriving(mainStudy());
     frameMainStudy();
 }
@@ -188,7 +188,7 @@ void StudyDisplay::spread() {
     const auto [main, second] = std::exchange(m_pair, {});
     const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
     const std::pair now(mainStudy(), placement.SecondStudy());
-    // A study that had both monitors would cover the one that the reader has opened since.
+    // A study that had both monitors would hide the study that the reader has opened since.
     const bool wouldHide = now.first != main && m_grids.NeedsBoth(main);
     const bool isSamePair = now == std::pair(main, second) || now == std::pair(second, main);
     if (main.isEmpty() || !isSamePair || wouldHide) {
@@ -220,7 +220,8 @@ void StudyDisplay::Stop() {
     resetViews();
 }
 
-// Not at once: a film also ends when its view is emptied, and then other views still show the study before.
+// Starts by the event loop, not at once: a film also ends when its view is emptied, and then other views
+// still show the former study.
 void StudyDisplay::SetTimersEnabled(bool on) {
     if (on)
         UpdateTimer.start(0);
@@ -240,7 +241,7 @@ void StudyDisplay::UpdateTimerTimer() {
     if (main < 0) return UpdateTimer.stop();
     const bool retrieving = TDcmNetThreadHandler::Instance().RunningRetrieve() != nullptr;
     UpdateTimer.start(retrieving ? whileRetrieving : defaultInterval);
-    if (FAutoTileActivated && UserIsBusy()) return;  // an update would disturb him
+    if (FAutoTileActivated && UserIsBusy()) return;  // an update would disturb the reader
     for (int index = 0; index < m_parts.studies.Count(); ++index) m_parts.studies.Refresh(index);
     if (m_isMatchedAtTheEnd && (!IsArriving(mainStudy()) || m_parts.hanging.KnowsAllSeries())) {
         if (m_parts.hanging.HasBetterOne())
@@ -248,7 +249,7 @@ void StudyDisplay::UpdateTimerTimer() {
         else if (m_parts.hanging.KnowsAllSeries())
             matchAtTheEnd(false);
     }
-    if (FAutoTileActivated) return;  // also when the study has been deleted: its picture stays
+    if (FAutoTileActivated) return;  // the layout stays, even when the study has been deleted
     const bool isEmpty = m_parts.studies.Series(main).isEmpty();
     m_parts.views.SetNotice(isEmpty ? reasonForNoImages() : QString());
     if (isEmpty) return;
@@ -262,7 +263,7 @@ void StudyDisplay::loaded(const QString& studyUid) {
     if (studyUid == mainStudy() && !FAutoTileActivated) layOut();
 }
 
-// A scope that the stored states agree on goes before that of a protocol.
+// Applies the scope that the stored states agree on. It has priority over the scope of a protocol.
 void StudyDisplay::applyStoredScope() {
     const QString studyUid = mainStudy();
     const int scope = m_loader.ScopeOf(studyUid);
@@ -273,7 +274,7 @@ void StudyDisplay::applyStoredScope() {
     m_parts.viewCommands.Rule(studyUid, choice);
 }
 
-// The settings keep the reader's own grid when another one is `wanted`.
+// Applies the grid of the settings, or the one that is `wanted`. Then the settings keep the reader's own.
 void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
     if (wanted) {
         const QPoint own = settings().CurrentMonitor1Split;
@@ -313,7 +314,7 @@ void StudyDisplay::layOut() {
     emit LaidOut();
 }
 
-// Sets whether the protocol is looked for again when all series are there. Ends when the reader touches the
+// Sets whether the protocol is looked for again when all series are there. That ends when the reader uses the
 // window.
 void StudyDisplay::matchAtTheEnd(bool wanted) {
     if (wanted == m_isMatchedAtTheEnd) return;

@@ -12,47 +12,47 @@
 class StudyLoader;
 class TdcmPRObj;
 
-/// Brings the study that was opened, or whose tab was clicked, onto the screen: loads what it needs, hangs it
-/// by its protocol or lays it out by the settings, and from then on picks up the images that arrive, without
-/// moving anything in front of the reader. When he comes back from another tab, all stands as he left it.
+/// Shows the study that was opened, or whose tab was clicked: loads it, and hangs it by its protocol or lays
+/// it out by the settings. Then adds images that arrive, without moving anything in front of the reader. When
+/// he comes back from another tab, the screen is as he left it.
 class StudyDisplay : public QObject {
     Q_OBJECT
 public:
     StudyDisplay(const ViewerParts& parts, StudyLoader& loader);
 
-    /// Other studies have been opened: takes everything off the screen and lays the main one out.
+    /// Call when other studies have been opened. Clears the screen and lays out the main study.
     void Show();
-    /// The same for the main study alone: what the other tabs hold stays.
+    /// Lays out the main study anew. The other tabs keep their layouts.
     void ShowAnew();
-    /// Shows the study of a tab. When the grid is that study's already, only one of its views becomes active.
-    /// Without effect when there is no such tab.
+    /// Shows the study of a tab. When the grid belongs to that study already, only makes one of its views
+    /// active. Does nothing when there is no such tab.
     void ShowStudy(int index);
-    /// Call when the second monitor has gone or is back. On one monitor the half with the active view fills
-    /// it, and the other study is behind its tab. A study that had both halves comes into one grid. When the
-    /// second monitor is back, both halves are as they were.
+    /// Call when the second monitor has gone or is back. On one monitor the half with the active view is
+    /// shown, and the other study is behind its tab. A study that had both monitors is put into one grid.
+    /// When the second monitor is back, both halves are as they were.
     void SetDualMonitor(bool on);
     void NotifyRisStudyOpen();
     /// Empties the views and looks for no further images.
     void Stop();
-    /// Looks for new images now, and lays the study out when that is still to be done.
+    /// Looks for new images now, and lays out the study unless that has been done.
     void UpdateTimerTimer();
     /// Call after a retrieve, or when series are split in another way. New series fill empty views; only
     /// `force` lays the study out anew.
     void RefreshAutoLayoutForMultiSequence(bool force);
-    /// Off while a film plays or the 3D cursor is on: no new images are looked for.
+    /// Switches the search for new images. It is off while a film plays or the 3D cursor is on.
     void SetTimersEnabled(bool on);
 
-    /// What an information system wants when it opens these studies, and for them alone.
+    /// The layout that an information system wants for the studies that it opens, and only for them.
     struct Wish {
         QStringList studies;
-        std::optional<int> mode;  ///< place in the side bar
+        std::optional<int> mode;  ///< its number in the side bar
         std::optional<QPoint> grid;
     };
     void SetWish(const Wish& wish) { m_wish = wish; }
 
 signals:
     void LaidOut();
-    /// The mode "Sync" was switched on without the reader, so the views may show different levels.
+    /// The mode "Sync" was switched on automatically, so the views may show different levels.
     void SyncWanted();
 
 protected:
@@ -60,7 +60,7 @@ protected:
 
 private:
     void beginAnew();
-    /// Takes the main study off the screen, with all that a protocol has set in it.
+    /// Takes the main study off the screen, and clears the values that a protocol has set in it.
     void unhang();
     QList<TdcmPRObj*> statesOfMainStudy() const;
     void matchAtTheEnd(bool wanted);
@@ -85,7 +85,7 @@ private:
     QTimer UpdateTimer;
     StudyGrids m_grids;
     bool FAutoTileActivated = false;     ///< the main study has its layout
-    std::pair<QString, QString> m_pair;  ///< main and second study when a monitor went
-    bool m_isMatchedAtTheEnd = false;    ///< its protocol is looked for again when all series are there
+    std::pair<QString, QString> m_pair;  ///< main and second study at the time when a monitor went
+    bool m_isMatchedAtTheEnd = false;    ///< the protocol is looked for again when all series are there
     Wish m_wish;
 };

@@ -10,21 +10,21 @@
 class SeriesPlacement;
 class ViewPool;
 
-/// Keeps what the screen shows for each tab that the reader leaves, and brings it back as he left it: grid,
-/// series, images and tiles. All of it belongs to the study that was opened or whose tab was clicked, also
-/// series of other studies. With a study on each of two monitors, each study has its half.
+/// Remembers the screen for each tab that the reader leaves, and restores it: grid, series, images and tiles.
+/// The screen belongs to the study that was opened or whose tab was clicked, also with series of other
+/// studies. With a study on each of two monitors, each study has its half.
 class StudyGrids {
 public:
     StudyGrids(ViewPool& views, SeriesPlacement& placement, StudyModel& studies)
         : m_views(views), m_placement(placement), m_studies(studies) {}
 
-    /// Keeps what the monitors show now, for the main study and for the one beside it. Call only when the
-    /// main study is laid out.
+    /// Remembers what the monitors show now, for the main and the second study. Call only when the main study
+    /// is laid out.
     void Keep();
-    /// The same for the study on the second monitor alone. Call before it leaves that monitor.
+    /// Remembers the second monitor only. Call before the second study leaves it.
     void KeepSecond();
     bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
-    /// Puts what was kept into the empty views of the monitor; into those of both, when the study had both.
+    /// Restores the study's series in the empty views of the monitor, or of both monitors when it had both.
     void BringBack(const QString& studyUid, int monitor);
     void Forget(const QString& studyUid) {
         m_left.remove(studyUid);
@@ -36,14 +36,14 @@ public:
     }
     /// Whether the study had both monitors although a second study was open.
     bool NeedsBoth(const QString& studyUid) const { return m_whole.contains(studyUid); }
-    /// Call before one of two monitors goes: keeps what both show until it is back.
+    /// Call before one of two monitors goes. Remembers what both show until it is back.
     void KeepPair();
     /// Call when both monitors are back: BringBack then gives the main study both again, if it had both.
     void TakePair();
 
 private:
     struct Shown {
-        int number;  ///< of the view on its monitor, from 0
+        int number;  ///< the view's number on its monitor, from 0
         SeriesPlace place;
         FrameKey image;
         QPoint tiles;
@@ -53,7 +53,7 @@ private:
         QPoint grid, lastGrid;
         int first = 0;  ///< the view shown when the grid has only one
         QList<Shown> shown{};
-        QList<int> cleared{};  ///< by the reader
+        QList<int> cleared{};  ///< views that the reader has emptied
     };
     Monitor read(int monitor) const;
     void show(const Monitor& kept, int monitor);

@@ -22,7 +22,7 @@ struct StudyLoader::Answer {
     TPatientMixInfo patient;
     TprivatePRContainer states;
     int scope = -1;
-    bool isBeingStored = false;  ///< its states were written meanwhile
+    bool isBeingStored = false;  ///< the reader's work was being written when reading began
 };
 
 namespace {
@@ -87,7 +87,7 @@ void StudyLoader::Load(const QString& studyUid) {
     const bool isReference = index == 0 && !IsLoaded(studyUid);
     const QString reference = isReference ? m_studies.Source(index)->ReferenceFile() : QString();
     m_reading.insert(studyUid, false);
-    // What only the files tell comes first, so that the study is laid out once.
+    // Facts that only the files have are read first, so that the study is laid out once.
     m_studies.Source(index)->Prepare([this, studyUid, reference, asked = m_generation] {
         if (asked == m_generation) read(studyUid, reference);
     });
@@ -120,7 +120,8 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_studies.Refresh(m_studies.IndexOf(studyUid));
     const bool hasChanged = m_reading.take(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
-    if (hasChanged && answer.isBeingStored) return Load(studyUid);  // these may be older than what is stored
+    if (hasChanged && answer.isBeingStored)
+        return Load(studyUid);  // the states read may be older than those stored
     if (!hasChanged || !IsLoaded(studyUid)) {
         if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
         const bool hasNewValues = addStates(studyUid, answer);
@@ -191,7 +192,7 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
 
 // Returns whether the patient has another name than before.
 bool StudyLoader::setPatient(TPatientMixInfo patient) {
-    // The row tells whose study it is: a correction may have reached only some of the files.
+    // The name comes from the study's row, since a correction may have reached only some of the files.
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);
     if (index >= 0 && m_studies.Source(index)->CanStore())
         patient.PatientName = m_studies.Study(index).PatientName;

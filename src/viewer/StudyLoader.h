@@ -10,29 +10,29 @@ class StudyModel;
 class ViewPool;
 struct ReadingData;
 
-/// Whether a retrieve is bringing images and states of the study.
+/// Whether a retrieve is still fetching images and states of the study.
 bool IsArriving(const QString& studyUid);
 
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
-/// measurements, the patient whom all other images are compared with, and what SeriesSource::Prepare fetches.
+/// measurements, the patient with whom all other images are compared, and the facts of SeriesSource::Prepare.
 /// Workers read the files.
 ///
 /// Images that are replaced while their study is open, since its patient was corrected for instance, are read
 /// again.
 ///
 /// A study counts as loaded when its first images are there. States that arrive later are read, too, also
-/// those of a colleague: his findings appear at once. His windows, turns and the like appear at the next
+/// those of a colleague. Their findings appear at once. Their windows, turns and the like appear at the next
 /// opening when the series has stored values already.
 class StudyLoader : public QObject {
     Q_OBJECT
 public:
     StudyLoader(StudyModel& studies, ReadingData& data, ReadersWork& work, ViewPool& views);
 
-    /// Reads what the study's files say now; without effect while it has no images. Loaded is sent only the
+    /// Reads the study's files as they are now; does nothing while it has no images. Loaded is sent only the
     /// first time.
     void Load(const QString& studyUid);
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
-    /// 0 series, 1 image, as all stored states of the study say; -1 when they say nothing or differ.
+    /// The scope in all stored states of the study: 0 series, 1 image; -1 when they have none or differ.
     int ScopeOf(const QString& studyUid) const { return m_scopes.value(studyUid, -1); }
     /// Call before the studies are closed, when no view shows them any more: puts the reader's work aside and
     /// drops what is still being read.

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Chooses database or files as the source of a study. Files, when the database has no row for it: in an
-// installation without a database, and when they were opened without being imported.
+// Makes the source of a study: the database, or the files when the database has no row for it. That is so in
+// an installation without a database, and for files that were opened without being imported.
 std::unique_ptr<SeriesSource> makeSource(const TStudyInfo& record) {
     const TServerSettings* server = TConfig::GetInstance()->GetInfo()->GetServerSettings();
     const auto hasFiles = [](const TSeriesInfo& series) {

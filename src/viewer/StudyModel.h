@@ -9,8 +9,8 @@
 
 #include "database/SeriesSource.h"
 
-/// A series of an open study, or one of its sub-sequences. Names it for good: positions change when series
-/// arrive, UIDs do not.
+/// A series of an open study, or one of its sub-sequences. UIDs name it, since positions change when series
+/// arrive.
 struct SeriesPlace {
     QString studyUid{}, seriesUid{};
     int sequence = 0;  ///< from 0; a series that is not split has the one sequence 0
@@ -39,7 +39,8 @@ public:
     int Count() const { return int(m_studies.size()); }
     /// Replaces the open studies; the first one becomes active. A study given twice opens once.
     void Open(const TArrStudyInfo& records);
-    /// Appends studies that are not open yet; returns the index of the last one given, -1 for an empty list.
+    /// Appends studies that are not open yet. Returns the index of the last study given; -1 for an empty
+    /// list.
     int Add(const TArrStudyInfo& records);
     void Clear() { Open({}); }
 
@@ -47,16 +48,16 @@ public:
     /// A copy of the study's record; an empty one for an index without study.
     TStudyInfo Study(int index) const;
     QString StudyUid(int index) const;
-    /// What `caption` says of the study, with the patient's ID when it says the same of another open one.
+    /// The study's `caption`, with the patient's ID when another open study has the same caption.
     QString Distinct(int index, QString (*caption)(const TStudyInfo& study)) const;
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
-    /// The study that commands mean: the one in the active view, or while that is empty the last one there.
+    /// The study that commands mean: the one in the active view or, while that is empty, the last one there.
     /// -1 without studies.
     int ActiveIndex() const { return m_active; }
     QString ActiveStudyUid() const { return StudyUid(m_active); }
-    /// For SeriesPlacement, which follows the active view, and for a study that comes to the screen.
+    /// Called by SeriesPlacement, which follows the active view, and for a study that comes to the screen.
     void SetActiveIndex(int index);
 
     /// @name Series
@@ -65,8 +66,8 @@ public:
     /// All that can be shown of a study, sub-sequences one by one, in display order. Stepping from series to
     /// series follows this list.
     QList<SeriesPlace> Places(int index) const;
-    /// The same without structures, plans and registrations, unless the study has nothing else: what opens by
-    /// itself.
+    /// The places that open by themselves: all but structures, plans and registrations, unless the study has
+    /// nothing else.
     QList<SeriesPlace> PlacesToLayOut(int index) const;
     /// The description of the series of a place; an empty one when it has gone.
     SeriesDescription Description(const SeriesPlace& place) const;
@@ -74,7 +75,7 @@ public:
     std::shared_ptr<const SeriesFiles> Files(const SeriesPlace& place) const;
     /// One plane for each entry of Files. Never null.
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
-    /// The sub-sequence of this series that holds the picture; without one the place itself. Images that
+    /// The sub-sequence of this series with the picture; `place` itself when there is none. Images that
     /// arrive can divide a series in another way, so that its sub-sequences get other numbers.
     SeriesPlace PlaceWith(const SeriesPlace& place, const FrameKey& picture) const;
     /// Finds an image in the open studies; with frame 0 the first of its frames. Looks through all images, so
@@ -103,8 +104,8 @@ public:
     void MarkStudyLocal(const QString& studyUid);
 
 signals:
-    void Opened();               ///< other studies than before
-    void StudyAdded(int index);  ///< after the others
+    void Opened();               ///< other studies were opened
+    void StudyAdded(int index);  ///< the study was appended
     void ActiveStudyChanged(int index);
     void StudyChanged(int index);  ///< images or series have come, gone or changed
     void SortTypeChanged(const SeriesPlace& place);
@@ -114,7 +115,7 @@ private:
         TStudyInfo record;
         std::shared_ptr<void> use;  ///< keeps others from deleting the study
         std::unique_ptr<SeriesSource> source;
-        TSortDCMImage order;  ///< of series that have none of their own
+        TSortDCMImage order;  ///< for series without an order of their own
         quint64 revision = 0;
         QList<SeriesDescription> series;
         QHash<QString, QString> images;  ///< series by UIDs and files, once somebody has asked for them
@@ -125,6 +126,6 @@ private:
     const OpenStudy* with(const QString& image) const;
 
     std::vector<std::unique_ptr<OpenStudy>> m_studies;
-    QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series, also of studies that were closed
+    QHash<QString, TSortDCMImage> m_sortTypes;  ///< by series, also in studies that were closed
     int m_active = -1;
 };

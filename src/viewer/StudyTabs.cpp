@@ -36,7 +36,8 @@ void StudyTabs::UpdateStudyTabs() {
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(m_studies.StudyUid(index));
         const bool lacksImages = part && part->IsBroken();
         if (index == count()) addTab(AsCaption(caption));
-        // Each change lays out all tabs, and this function runs whenever a study has been read.
+        // Texts are set only when they differ, since each change lays out all tabs, and this runs whenever a
+        // study has been read.
         if (const QString text = AsCaption(caption); tabText(index) != text) setTabText(index, text);
         if (tabIcon(index).isNull() == lacksImages)
             setTabIcon(index, lacksImages ? NyIcon("partial") : QIcon());

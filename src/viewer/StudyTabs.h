@@ -25,7 +25,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
-    /// However many tabs there are, the active one has room for the patient's name.
+    /// Gives the active tab room for the patient's name, however many tabs there are.
     QSize tabSizeHint(int index) const override;
     QSize minimumTabSizeHint(int index) const override;
 

@@ -60,7 +60,7 @@ ThumbnailPanel::ThumbnailPanel(StudyModel& studies, QWidget* parent)
     SeriesScrollBox2->hide();
     sbQuery = new QToolButton;
     sbQuery->setObjectName("sbQuery");
-    sbQuery->setProperty("translated", false);  // its texts are those of the command
+    sbQuery->setProperty("translated", false);  // the command translates its texts
     sbQuery->setFocusPolicy(Qt::NoFocus);
     sbQuery->setIconSize({18, 18});
     sbPrevStudy = addButton("sbPrevStudy", "chevron-left", "Previous Study", &ThumbnailPanel::previous);
@@ -100,7 +100,7 @@ TNyMaterialSpeedButton* ThumbnailPanel::addButton(const char* name, const char* 
     button->SetIcon(icon, 18);
     button->setToolTip(hint);
     button->setFocusPolicy(Qt::NoFocus);
-    // A second click must not meet another button because one beside it has come or gone.
+    // Hidden buttons keep their room, so that a second click never meets another button.
     QSizePolicy place = button->sizePolicy();
     place.setRetainSizeWhenHidden(true);
     button->setSizePolicy(place);
@@ -116,7 +116,8 @@ void ThumbnailPanel::updateButtons() {
     sbAdd->setVisible(count > 1);
     sbClose->setVisible(second);
     QWidget* focus = QApplication::focusWidget();
-    if (!second && SeriesScrollBox2->isAncestorOf(focus)) focus->clearFocus();  // else a button would get it
+    if (!second && SeriesScrollBox2->isAncestorOf(focus))
+        focus->clearFocus();  // else the focus would go to a button
     SeriesScrollBox2->setVisible(second);
     updateNames();
 }

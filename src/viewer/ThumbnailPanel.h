@@ -18,9 +18,9 @@ class ThumbnailPanel : public TFoldPanel {
 public:
     explicit ThumbnailPanel(StudyModel& studies, QWidget* parent = nullptr);
 
-    /// Call once, as soon as the placement exists, which the buttons change.
+    /// Call once, when the placement exists. The buttons change it.
     void SetPlacement(SeriesPlacement& placement);
-    /// The command above the arrows: previous studies.
+    /// Sets the command of the button above the arrows: previous studies.
     void SetQueryCommand(QAction* command);
 
     TThumbBar* SeriesScrollBox;

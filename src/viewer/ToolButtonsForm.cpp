@@ -27,7 +27,7 @@ constexpr int iconSize = 26, iconTop = 9, tickSize = 14, border = 1;
 constexpr int textTop = iconTop + iconSize, textMargin = 4;
 constexpr int textFlags = Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap;
 
-// An icon above its name; the chosen one has an orange frame.
+// Paints a tool's icon above its name. The chosen tool has an orange frame.
 class ToolCell : public QStyledItemDelegate {
 public:
     explicit ToolCell(QListWidget* list) : QStyledItemDelegate(list), m_list(list) {}
@@ -103,7 +103,7 @@ void addItem(QListWidget* list, const QToolButton& button, const QString& text, 
     item->setSizeHint(slotCell);
     item->setData(Name, button.objectName());
     item->setData(Icon, button.defaultAction()->icon().name());
-    // Only tools whose program is missing are unavailable: other grey ones wait for a study.
+    // Only tools whose program is missing are unavailable. Other disabled tools are waiting for a study.
     item->setData(IsAvailable, !button.defaultAction()->property("notInstalled").toBool());
 }
 

@@ -8,7 +8,7 @@ class QPushButton;
 class QToolButton;
 class TNyToolPanel;
 
-/// The reader chooses which tools are in the tool panel, and where. Each click changes the panel at once;
+/// Lets the reader choose the tools in the tool panel and their places. Each click changes the panel at once;
 /// "Save as Default" keeps it for the next studies.
 class TToolButtonsForm : public TNyForm {
     Q_OBJECT

@@ -111,7 +111,7 @@ int ViewPool::CurrentMonitor() const {
     return m_dual && mapFromGlobal(QCursor::pos()).x() > middle() ? 2 : 1;
 }
 
-// Where the second monitor begins: at the middle of the window, whatever is beside the views.
+// Where the second monitor begins: at the middle of the window, not of the views.
 int ViewPool::middle() const {
     return std::clamp(window()->width() / 2 - mapTo(window(), QPoint()).x(), 0, width());
 }

@@ -29,17 +29,16 @@ public:
     /// The visible views of the monitor, in reading order; monitor 0: of both.
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
-    /// The view that tools, keys and commands mean, drawn with a frame. Never null, but it may be empty.
+    /// The view for tools, keys and commands, which has a frame. Never null, but it may be empty.
     TdView* ActiveView() const { return m_active; }
-    /// Makes a view the active one; the study's tab follows. For a tile its view becomes active, with that
-    /// tile.
+    /// Makes a view active; the study's tab follows. For a tile its view becomes active, with that tile.
     void SetActiveView(TdView* view);
 
     /// Columns and rows of a monitor's grid.
     QPoint Grid(int monitor) const { return monitor == 2 ? m_grids[1] : m_grids[0]; }
-    /// Each side is limited to 1 to 5. A grid of one view shows the active one.
+    /// Sets the grid, with 1 to 5 columns and rows. A grid of one view shows the active one.
     void SetGrid(int monitor, QPoint columnsAndRows);
-    /// The grid before the last change to another one.
+    /// The grid before the last change.
     QPoint LastGrid(int monitor) const { return monitor == 2 ? m_lastGrids[1] : m_lastGrids[0]; }
     void SetLastGrid(int monitor, QPoint columnsAndRows);
 

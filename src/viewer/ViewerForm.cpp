@@ -188,7 +188,7 @@ void TViewerForm::UpdateCompProperties() {
 void TViewerForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
     m_d->TabControl->UpdateStudyTabs();
-    // Told apart from the study browser in the task bar.
+    // The title tells the window apart from the study browser in the task bar.
     setWindowTitle(GetInfo()->GetApplicationName() + " - " + TNyLocalize::Localize("ViewerTitle", "Images"));
 }
 
@@ -207,7 +207,7 @@ void TViewerForm::ShowStudies(const TArrStudyInfo& studies, bool append) {
         CheckAddedFiles();
         ClearViewer();
     }
-    BringToFront();  // the layout follows the window's size
+    BringToFront();  // before the layout, which needs the window's size
     m_d->views->setFocus();
     if (adds)
         AddStudiesToViewer(studies);
@@ -230,7 +230,8 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     SetUpViews(m_d->views->Views(), m_d->data);
     m_d->studies.Open(studies);
     m_d->placement.SecondStudyWasClosed = false;
-    // A prior study that is still being fetched was opened for comparison.
+    // A study that is not here yet is a prior study that is being fetched for comparison, so it becomes the
+    // second one.
     const auto isRemote = [](const TStudyInfo& study) {
         return !study.Local && study.Server != "Filesystem";
     };
@@ -260,7 +261,7 @@ bool TViewerForm::MayEndProgram() {
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {
     if (!m_d->work.MayChange(studyUids)) return false;
-    CheckAddedFiles();  // now, under the name that the archive knows: the study may be anonymous soon
+    CheckAddedFiles();  // before the change, as the archive may not know the new name
     return true;
 }
 

@@ -8,8 +8,8 @@
 
 class TdView;
 
-/// The diagnostic window. It makes the parts below, connects them, and closes them in order; pixels, rows and
-/// rules live in the parts.
+/// The diagnostic window. It makes the parts below, connects them, and closes them in order. All other work
+/// is done in the parts.
 ///
 ///   +------------------------------------------------------------------+
 ///   | menu bar        | TabControl: a tab for each open study          |
@@ -29,11 +29,11 @@ public:
     explicit TViewerForm(QWidget* AOwner = nullptr);
     ~TViewerForm() override;
 
-    /// Called once at start. Both must outlive the window; null: not there.
+    /// Called once at start. Both must outlive the window, and can be null.
     void SetHosts(IStudyBrowser* browser, IRisNotifier* ris);
 
-    /// Opens the studies and brings the window to the front. `append` adds them to the ones on the screen,
-    /// when the window shows any; a study that is open already gets its tab chosen.
+    /// Opens the studies and brings the window to the front. `append` adds them to the studies on the screen,
+    /// if there are any. A single study that is open already is shown again.
     void ShowStudies(const TArrStudyInfo& studies, bool append);
     void BringToFront();
     /// Call before the open studies are closed or replaced: asks about a report that is being written. False
@@ -45,7 +45,7 @@ public:
     /// the studies have to stay as they are.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() const;  ///< also those that were closed
-    /// Call when series were deleted: what was measured on them does not come back with their images.
+    /// Call when series were deleted, so that their findings do not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
     /// Whether a report of the open studies is being written.
     bool HoldsStudies() const;
@@ -57,9 +57,9 @@ public:
     bool ShowsStudy(const QString& studyUid) const;
     /// Call when a network study has arrived in the local database.
     void MarkStudyLocal(const QString& studyUid);
-    /// Looks for images that have arrived and lays the main study out when that is still to be done.
+    /// Looks for images that have arrived, and lays out the main study unless that has been done.
     void UpdateTimerTimer();
-    /// The same when series may have been split. `Force`: lays the study out anew.
+    /// Call when series may have been split. `Force`: lays out the study anew.
     void RefreshAutoLayoutForMultiSequence(bool Force);
     /// Asks what to do with objects that the reader has made, before their studies leave the screen.
     void CheckAddedFiles();

@@ -17,7 +17,8 @@ public:
     void SetParts(const Parts& all);
 
     void SetFixed(bool sideBar, bool bottomBar);
-    /// Over two monitors the tool panel goes where the mouse is, also when it is fixed.
+    /// When the window spans two monitors, the tool panel is on the one with the mouse, also when it is
+    /// fixed.
     void SetDualMonitor(bool on);
     /// While `locked` is true, no bar is shown or hidden: a thumbnail is being dragged, or a tool is in use.
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }

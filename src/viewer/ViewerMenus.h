@@ -5,9 +5,9 @@ class QWidget;
 class StudyTabs;
 struct ViewerParts;
 
-/// The menus of the menu bar, in order and empty, so that features can already name them.
+/// Adds the empty menus of the menu bar in their order, so that features can name them.
 void AddTopMenus(CommandTable& commands);
-/// The commands of the window itself: close, shortcuts, and what the browser does.
+/// Adds the commands of the window itself: close, shortcuts, and those that the browser carries out.
 void AddWindowCommands(const ViewerParts& parts);
-/// The window's first row: menu bar and study tabs.
+/// Makes the window's first row: menu bar and study tabs.
 QWidget* MakeViewerHeader(const CommandTable& commands, StudyTabs* tabs);

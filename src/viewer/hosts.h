@@ -4,17 +4,18 @@
 
 struct TStudyInfo;
 
-/// What the viewer's window asks of the study browser and of an information system. The browser implements
-/// both and hands them over once, at start; without them (tests, tools) the viewer works alone.
+/// The interfaces through which the viewer's window uses the study browser and an information system. The
+/// browser room implements both and sets them once, at start. Without them (tests, tools) the viewer works
+/// alone.
 
-/// Which files the menu of targets sends.
+/// The objects that the menu of targets sends.
 enum class TransferKind { CheckedStudies = 0, CreatedObjects = 3, SelectedImages = 4 };
 
 class IStudyBrowser {
 public:
     virtual ~IStudyBrowser() = default;
     virtual bool DatabaseIsActive() const = 0;
-    virtual void UpdateLocalFlagOnStudyList() = 0;  ///< and paints the table anew
+    virtual void UpdateLocalFlagOnStudyList() = 0;  ///< also repaints the table
     virtual void UncheckAllStudiesAndUpdateFlags() = 0;
     virtual void ClearFocusedStudy() = 0;
     /// Opens the next (+1) or previous (-1) study of the list in place of the shown ones, unless the reader

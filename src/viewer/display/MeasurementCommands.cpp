@@ -108,7 +108,7 @@ void MeasurementCommands::Redo() {
 
 void MeasurementCommands::step(const QList<MeasurementStore::Image>& images, void (QUndoStack::*way)()) {
     disconnect(m_whenShown);
-    QUndoStack* steps = &m_store.Undo();  // taken first: showing the image can change the active study
+    QUndoStack* steps = &m_store.Undo();  // fetched first, as showing the image can change the active study
     TdView* view = images.isEmpty() || isShown(images) ? nullptr : bringToScreen(images);
     if (!view) return (steps->*way)();
     m_whenShown = connect(
@@ -180,7 +180,7 @@ QList<MeasurementEntry> MeasurementCommands::copiesFor(const QList<MeasurementEn
                                                        const DICOMdata& image, const QString& sopUid,
                                                        int frame) const {
     QList<MeasurementEntry> copies;
-    QPointF way;  // the parts of a measurement move together
+    QPointF way;  // all parts of a measurement are moved by this distance
     for (const MeasurementEntry& entry : FittedTo(image, entries)) {
         const bool isOfImage = entry.frame == 0;  // a calibration holds for all frames already
         if (isOfImage && entry.sopUid == sopUid) continue;
@@ -235,7 +235,7 @@ void MeasurementCommands::copyTo(Target target) {
             for (const SeriesEntry& entry : targets)
                 copies += copiesFor(entries, images->value(entry.sopInstanceUid), entry.sopInstanceUid,
                                     entry.frame);
-            m_store.SetStudy(study);  // the reader may be in another one by now
+            m_store.SetStudy(study);  // the reader may have gone to another study
             m_store.Add(copies);
             m_store.SetStudy(m_parts.studies.ActiveStudyUid());
         });

@@ -15,7 +15,7 @@ class MeasurementCommands : public QObject {
 public:
     explicit MeasurementCommands(const ViewerParts& parts);
 
-    /// When the step concerns no image on the screen, that image is shown first.
+    /// Undoes a step. When its image is not on the screen, it is shown first.
     void Undo();
     void Redo();
     /// Deletes the measurement that was grabbed last.

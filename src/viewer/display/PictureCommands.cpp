@@ -201,7 +201,8 @@ void PictureCommands::turn(int degrees) {
     changed();
 }
 
-// The view flips before it turns: on a picture that lies on its side the two axes have changed places.
+// Flips the picture as it is seen. Since the view flips before it turns, the axes are exchanged for a picture
+// that lies on its side.
 void PictureCommands::flip(bool leftAndRight) {
     TdView& view = shown();
     const bool onItsSide = int(std::nearbyint(view.Display().ImageRotationAngle() / 90)) % 2 != 0;

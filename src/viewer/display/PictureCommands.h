@@ -9,11 +9,11 @@ class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
-/// Call after a change in a view or tile. It holds for the series or for the image alone, as the scope says,
-/// so the other views and tiles that show the same follow. Each keeps a window that was chosen in it.
+/// Updates other views and tiles after a change in one. They show the change when they have the same series
+/// or, with the scope "Image", the same image. Each keeps a window that was chosen in it.
 void RefreshOtherViews(const ViewPool& views, const TdView& changed);
 
-/// How the picture of the active view is shown: colours, flips and turns, zoom and filters, each with its
+/// Commands for the picture of the active view: colours, flips and turns, zoom and filters, each with its
 /// menu.
 class PictureCommands : public QObject {
     Q_OBJECT

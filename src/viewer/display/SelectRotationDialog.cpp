@@ -19,7 +19,7 @@ TSelectRotationDialog::TSelectRotationDialog(QWidget* AOwner) : TNyCustomForm(AO
     connect(buttons->AddMainButton("Button2", "Accept"), &QPushButton::clicked, this, &QDialog::accept);
     LayOutDialog(this, content, buttons);
     m_angle->setFocus();
-    m_angle->selectAll();  // one types and presses Enter
+    m_angle->selectAll();  // so that typing replaces the number
     UpdateLanguage();
 }
 

@@ -10,7 +10,7 @@ class TSelectRotationDialog : public TNyCustomForm {
 public:
     explicit TSelectRotationDialog(QWidget* AOwner = nullptr);
 
-    /// Clockwise, 0 to 360: a turn to the left comes as the turn to the right that ends at the same place.
+    /// The angle, clockwise from 0 to 360. A turn to the left is given as the equal turn to the right.
     int Degrees() const;
 
 private:

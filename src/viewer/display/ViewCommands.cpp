@@ -41,7 +41,7 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
     addResets(commands);
     connect(&studies, &StudyModel::Opened, this, [this] { m_texts = true; });
     connect(&placement, &SeriesPlacement::StudyComes, this, &ViewCommands::applyTo);
-    // The scope "Image" was chosen for the study before.
+    // The scope "Image" holds only for the study for which it was chosen.
     connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { m_scope = 0; });
 }
 
@@ -232,7 +232,7 @@ void ViewCommands::clearPresentationState(TdView& view) {
         if (images.contains(m_data.measurements.At(id)->sopUid)) gone << id;
     if (gone.isEmpty()) return;
     m_data.measurements.Remove(gone);
-    // The reader is told, since most of the measurements may be on images out of sight.
+    // The reader is told, since most of the deleted measurements may be on images out of sight.
     TellQuietly(&m_views, &view,
                 FillPlaceholders(TNyLocalize::Localize("MeasurementsGone",
                                                        "Measurements removed: %d. “Undo” brings them back."),

@@ -16,15 +16,15 @@ struct ViewChoice {
     int scope = 0;  ///< 0: changes hold for the series, 1: for the image alone
 };
 
-/// Commands on the views as such: texts, overlays and shutters above the picture, windows from the file,
-/// tiles, the scope of changes, and resets.
+/// Commands for views: texts, overlays and shutters above the picture, windows from the file, tiles, the
+/// scope of changes, and resets.
 class ViewCommands : public QObject {
     Q_OBJECT
 public:
     ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
                  ReadingData& data);
 
-    /// The reader's choice for all studies, also for one with a rule.
+    /// Set the reader's choice for all studies, also for one with a rule.
     void SetTexts(bool show);
     void SetBitmapOverlay(bool show);
     void SetVoiLut(bool use);
@@ -38,7 +38,7 @@ public:
     ViewChoice ChoiceFor(const QString& studyUid) const;
 
 signals:
-    void ScopeChanged(int scope);  ///< of the active study
+    void ScopeChanged(int scope);  ///< the new scope of the active study
 
 private:
     void addSwitches(CommandTable& commands);

@@ -82,7 +82,7 @@ void TWinSettingsDialog::UpdateLanguage() {
 }
 
 int TWinSettingsDialog::ShowModal() {
-    m_saved = WindowPresets::Load();  // other users have added some since the program started
+    m_saved = WindowPresets::Load();  // other users may have changed the presets
     emit PresetsChanged();
     show(m_saved);
     for (QLineEdit* edit : {edName, edCenter, edWidth}) edit->clear();

@@ -20,7 +20,7 @@ public:
     void UpdateLanguage() override;
 
 signals:
-    /// The list was read again: other users have changed it, or the language is another one.
+    /// The list was read again, since other users have changed it or the language has changed.
     void PresetsChanged();
 
 private:

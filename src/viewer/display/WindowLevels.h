@@ -14,22 +14,22 @@ class ViewDisplay;
 class ViewPool;
 struct ViewerParts;
 
-/// Windows by a click or a digit: the user's presets, auto contrast, the window of a region, and back to the
-/// file's own. The menu stands at the window tool, in the main menu and in the context menu.
+/// Sets the window by a click or a digit: the user's presets, auto contrast, the window of a region, and the
+/// file's own. The menu is at the window tool, in the main menu and in the context menu.
 class WindowLevels : public QObject {
     Q_OBJECT
 public:
     explicit WindowLevels(const ViewerParts& parts);
 
-    /// The preset at this place of the list, from 0. False when there is none, when its numbers cannot be
-    /// read, and when the picture is not grey.
+    /// Applies the preset at this place of the list, from 0. False when there is none, when its numbers
+    /// cannot be read, and when the picture is not grey.
     bool ApplyWindowPreset(int index);
     void BuildWindowLevelPopup();
 
 private:
     void addCommands(CommandTable& commands);
     bool hasGreyPicture() const;
-    ViewDisplay& meant() const;  ///< the active view's, or with scope "Image" that of its active tile
+    ViewDisplay& meant() const;  ///< that of the active view or, with the scope "Image", of its active tile
     void enablePresets();
     void autoContrast();
     void editPresets();

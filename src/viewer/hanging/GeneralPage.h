@@ -10,7 +10,7 @@ class QRadioButton;
 class QSpinBox;
 class ScreenMap;
 
-/// "General": how the studies open that have no protocol of their own. The grids are also those of page
+/// The page "General": how studies without a protocol of their own open. The grids are shared with the page
 /// "Specific".
 class GeneralPage : public QWidget {
     Q_OBJECT

@@ -4,8 +4,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Stores what the reader has arranged as a hanging protocol for studies of this kind, and hangs the main
-/// study by it at once.
+/// Stores the reader's layout as a hanging protocol for studies of this kind, and hangs the main study by it
+/// at once.
 class HangingEditor : public QObject {
     Q_OBJECT
 public:

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Letters without case, then by code: the same on every machine.
+// Compares texts without case, then by character codes, so that the order is the same on every computer.
 bool comesBefore(const QString& a, const QString& b) {
     const int order = a.compare(b, Qt::CaseInsensitive);
     return order != 0 ? order < 0 : a < b;

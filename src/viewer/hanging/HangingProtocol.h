@@ -12,7 +12,7 @@ struct TStudyInfo;
 /// How one series is hung.
 struct THPArray {
     int FPosition = -1;  ///< number of the view, 1 to 52; anything else: not placed
-    QString FTiling;     ///< "3X2": columns, rows; empty: one image
+    QString FTiling;     ///< columns and rows, as "3X2"; empty for one image
     int FMonitor = 1;
     int FZoom = 0;        ///< percent, with zoom type 2
     int FRotation = 0;    ///< 0, 90, 180 or 270 degrees
@@ -29,9 +29,9 @@ struct THPArray {
     QPoint GetTiling() const;  ///< columns, rows; a part without digits counts 0
 };
 
-/// Which series say what kind of study it is. `Pictures`: not those that the reader or a device adds, such as
-/// reports, notes, plans, documents, and captures beside pictures of other modalities. `All`: all but
-/// presentation states, as older protocols counted.
+/// Which series determine the kind of a study. `Pictures` leaves out series that the reader or a device adds,
+/// such as reports, notes, plans, documents, and captures beside pictures of other modalities. `All` leaves
+/// out only presentation states, as older protocols did.
 enum class CountedSeries { Pictures, All };
 
 /// Matches a study with the protocols of a file: by the descriptions of its series. Holds an entry for each
@@ -41,11 +41,11 @@ public:
     /// The name of the protocol file, "CTMR" for instance, without folder and ending. `modalities` are those
     /// of a study, joined by "\". The name may be empty, and any text from outside can be in it.
     static QString GetHPIniFilename(const QString& modalities);
-    /// The same from the series that count.
+    /// The name of the protocol file for the modalities of the series that count.
     static QString GetHPIniFilename(const TStudyInfo& study, CountedSeries counted);
     static bool Counts(const TSeriesInfo& series, const TStudyInfo& study,
                        CountedSeries counted = CountedSeries::Pictures);
-    /// A series description as protocols write it: what is no letter, digit or one of +-/\ becomes ".".
+    /// A series description as protocols write it: characters other than letters, digits and +-/\ become ".".
     static QString NormalizeSeriesDescription(const QString& description);
 
     void Clear();  ///< the substrings stay
@@ -53,8 +53,8 @@ public:
     void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);
-    /// The entry with exactly this key; null when there is none. `before`: how many of the same key to pass
-    /// over.
+    /// The entry with exactly this key; null when there is none. `before`: how many entries with the same key
+    /// to skip.
     THPArray* Find(const QString& key, int before = 0) const;
     int Count() const { return int(FList.size()); }
     QString GetDescrAt(int index, const THPArray*& entry) const;
@@ -81,6 +81,6 @@ private:
     QStringList m_subStrings;
 };
 
-/// Items joined by commas; one with a blank, a comma or a quotation mark stands in quotation marks.
+/// Joins items by commas. An item with a blank, a comma or a quotation mark is put in quotation marks.
 QString JoinCommaText(const QStringList& items);
 QStringList SplitCommaText(const QString& text);

@@ -8,12 +8,12 @@ namespace {
 constexpr int maxAlternatives = 100, maxSeries = 1000, maxTools = 12;
 const QStringList reserved{"GENERAL", "SubStringList", "BottomBar"};
 
-// In brackets, or slot 1 of alternative 1 would be slot 11.
+// The number is in brackets, since slot 1 of alternative 1 would otherwise be slot 11.
 QString slotKey(int slot) {
     return QStringLiteral("Slot[%1]").arg(slot);
 }
 
-// Alternative 0 has plain keys.
+// The end of an alternative's keys; alternative 0 has none.
 QString suffixOf(int alternative) {
     return alternative == 0 ? QString() : QString::number(alternative);
 }

@@ -15,7 +15,7 @@ struct HangingProtocol {
     };
 
     QString name;
-    bool autoLayout = false;                       ///< by the number of series; only in "GENERAL"
+    bool autoLayout = false;  ///< the grid follows the number of series; only in "GENERAL"
     std::optional<QPoint> monitor1{}, monitor2{};  ///< columns, rows
     int presentationMode = 4;                      ///< the mode of the side bar
     int defaultTool = 0;
@@ -24,10 +24,10 @@ struct HangingProtocol {
     int defaultZoom = 0;       ///< 1: original size; only in "GENERAL"
     int scope = 0;             ///< 0 series, else image
     QList<Series> series;
-    QStringList tools{};  ///< in the slots of the tool panel; empty: none of its own
+    QStringList tools{};  ///< in the slots of the tool panel; empty when the protocol has no tools of its own
 };
 
-/// What counts where a file says nothing.
+/// The values for entries that a file lacks.
 struct HangingDefaults {
     bool autoLayout = false, bitmapOverlay = true, embeddedLut = true;
 };
@@ -54,20 +54,20 @@ public:
     /// Matches the study by the file's substrings. Returns the section for it, empty when there is none.
     QString Match(THangingProtocolClass& model, const TStudyInfo& study,
                   CountedSeries counted = CountedSeries::Pictures) const;
-    /// The same, or the name that a new section for the study gets; empty when it cannot have one.
+    /// The section for the study, or the name that a new one would get; empty when the study cannot have one.
     QString SectionFor(const TStudyInfo& study) const;
-    /// The section that a description typed by people means, or the name of a new one; empty when there can
+    /// The section for a description that the user has typed, or the name of a new one; empty when there can
     /// be none.
     QString SectionNamed(const QString& description) const;
     QStringList Sections() const;  ///< for kinds of studies, so without "GENERAL"
     bool Has(const QString& section) const { return Sections().contains(section); }
-    /// False when the file says nothing but which series count as alike.
+    /// False when the file only says which series count as alike.
     bool HasProtocols() const;
     bool HasGeneral() const { return m_file.SectionExists("GENERAL"); }
     /// Names of the alternatives of a section.
     QStringList Alternatives(const QString& section) const;
     HangingProtocol Read(const QString& section, int alternative, const HangingDefaults& defaults) const;
-    /// Only the bitmap overlay depends on `alternative` here.
+    /// Reads the general protocol. Only its bitmap overlay depends on `alternative`.
     HangingProtocol ReadGeneral(int alternative, const HangingDefaults& defaults) const;
 
     /// Adds an alternative behind the others, or the first one with its section. Returns its number.
@@ -79,8 +79,8 @@ public:
     /// Deletes an alternative; the others keep their order. The section is deleted with its last one.
     void Erase(const QString& section, int alternative);
     void EraseAll();
-    /// False, and a line in the log, when the file cannot be written. A file without protocols stays: else an
-    /// installation would bring its defaults back.
+    /// False, with a line in the log, when the file cannot be written. A file without protocols is kept,
+    /// since an installation would bring its defaults back otherwise.
     bool Save() { return m_file.UpdateFile(); }
 
 private:

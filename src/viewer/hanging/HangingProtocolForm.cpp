@@ -15,7 +15,7 @@ namespace {
 const QString Form = QStringLiteral("HangingProtocolForm");
 enum Text { AskDelete, AskAlternative, NoInformation, NoRemoves, AllGo, AllOf };
 
-// "CT and MR".
+// The study's modalities for people: "CT and MR".
 QString modalitiesOf(const TStudyInfo& study) {
     QStringList modalities;
     for (const TSeriesInfo& series : study.Series)
@@ -77,7 +77,7 @@ void THangingProtocolForm::makeButtons() {
     auto* row = new QHBoxLayout(left);
     row->setContentsMargins({});
     row->setSpacing(10);
-    row->addWidget(btDelete, 0, Qt::AlignLeft);  // also while nothing is beside it
+    row->addWidget(btDelete, 0, Qt::AlignLeft);  // at the left also when it is the only button
     row->addWidget(m_whatGoes, 1);
     left->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     auto* buttons = new TButtonRow;
@@ -93,7 +93,7 @@ void THangingProtocolForm::makeButtons() {
     connect(m_specific, &SpecificPage::TextChanged, this, &THangingProtocolForm::showButtons);
     connect(m_setup, &SetupPage::DeleteWanted, this, &THangingProtocolForm::deleteAtOnce);
     connect(m_setup, &SetupPage::SubStringsChanged, this, [this] {
-        m_file.WriteSubStrings(m_setup->SubStrings());  // reaches the disc with "Save"
+        m_file.WriteSubStrings(m_setup->SubStrings());  // written to the disc by "Save"
         showSection();
     });
 }
@@ -145,7 +145,7 @@ void THangingProtocolForm::showButtons() {
 }
 
 void THangingProtocolForm::saveClick() {
-    m_file.WriteSubStrings(m_setup->TakeSubStrings());  // holds for the other pages, too
+    m_file.WriteSubStrings(m_setup->TakeSubStrings());  // the other pages use them, too
     if (pcMain->currentIndex() == Specific && !saveSpecific()) return;
     if (pcMain->currentIndex() == General) {
         HangingProtocol general = m_draft.Protocol();
@@ -158,7 +158,7 @@ void THangingProtocolForm::saveClick() {
 bool THangingProtocolForm::saveSpecific() {
     m_saved = m_draft.Protocol();
     m_general->TakeInto(m_saved);
-    m_saved.autoLayout = false;  // each series has its place
+    m_saved.autoLayout = false;  // since each series has its place
     m_saved.name = m_specific->Name();
     THangingProtocolClass model;
     model.SetSubStrings(m_file.SubStrings());

@@ -12,24 +12,25 @@ class SetupPage;
 
 /// Edits the protocol file of a study's modalities. Accepted when the file has changed.
 ///
-/// "Specific" shows the reader's screen in small, to be corrected and kept under a name for studies with the
-/// same series; "General" says how all others open; "Setup" says which series count as alike, and deletes
-/// what is no longer wanted.
+/// "Specific" shows a small map of the reader's screen, which can be corrected and saved under a name for
+/// studies with the same series. "General" says how all other studies open. "Setup" says which series count
+/// as alike, and deletes protocols.
 class THangingProtocolForm : public TNyCustomForm {
     Q_OBJECT
 public:
     struct Material {
         QString file;
-        QString olderFile{};     ///< its protocols can be deleted here; new ones do not go there
-        HangingProtocol layout;  ///< of the screen: an entry for each series that a protocol can name
+        QString olderFile{};  ///< its protocols can be deleted, but new ones are not saved there
+        HangingProtocol
+            layout;  ///< the present screen, with an entry for each series that a protocol can name
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
-        std::optional<StoredProtocol> shown{};  ///< on the screen
+        std::optional<StoredProtocol> shown{};  ///< the protocol on the screen
         bool isOnOneMonitor = false;  ///< made for two monitors, shown on one: saving adds an alternative
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 
-    /// Number of the alternative saved for this study, from 1; 0: none.
+    /// The number of the alternative saved for this study, from 1; 0 when none was saved.
     int Result = 0;
     const HangingProtocol& Saved() const { return m_saved; }  ///< valid when Result is above 0
 
@@ -40,7 +41,7 @@ private:
     void showButtons();
     void showSection();
     int shownAlternative() const;
-    /// What "Delete" on page "Specific" takes away: the study's own protocol, or the older one that it has.
+    /// The protocol that "Delete" on the page "Specific" deletes: the study's own, or an older one.
     std::optional<StoredProtocol> protocolOfStudy();
     HangingProtocolFile& fileOf(const StoredProtocol& protocol);
     QString nameOf(const StoredProtocol& protocol);
@@ -61,7 +62,7 @@ private:
     std::optional<HangingProtocolFile> m_older;
     ProtocolDraft m_draft;
     HangingProtocol m_saved;
-    QString m_section;  ///< for studies like this one; empty: they cannot be told from others
+    QString m_section;  ///< the section for studies like this one; empty when they cannot have one
     QString m_modalities;
 
     QTabWidget* pcMain;

@@ -32,7 +32,7 @@ namespace {
 
 const QString LogSource = QStringLiteral("Hanging Protocols");
 
-// By the numbers of "DefaultTool".
+// The tools in the order of the numbers in "DefaultTool".
 constexpr ToolChoice defaultTools[] = {{MouseTool::Stack},
                                        {MouseTool::Window},
                                        {int(Measurement::Distance)},
@@ -72,7 +72,7 @@ void setForProtocol(TdView& view, const std::function<void()>& set) {
     view.Display().SetScope(scope);
 }
 
-// Ends auto contrast for a series that has a window of the reader's.
+// Ends auto contrast for a series with a window that the reader has set.
 void showRecordedWindow(TdView& view) {
     if (!recorded(view, PRGroup::Window, &TdcmPRObj::GetWindow)) return;
     view.FAutoContrast = false;
@@ -141,7 +141,7 @@ QString HangingProtocols::OlderFileOfStudy() const {
 std::optional<HangingProtocols::Source> HangingProtocols::find(THangingProtocolClass& model) const {
     const TStudyInfo study = StudyToMatch();
     std::optional<Source> general;
-    // Older protocols were made for all series, whatever they hold.
+    // Older protocols were made for all series, also for those without pictures.
     for (const CountedSeries counted : {CountedSeries::Pictures, CountedSeries::All}) {
         const QString path = counted == CountedSeries::Pictures
                                  ? PathForStudy()
@@ -212,7 +212,8 @@ bool HangingProtocols::KnowsAllSeries() const {
     for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) here.insert(series.uid);
     const QList<TSeriesInfo> series = job->CurrentSeries();
     return !series.isEmpty() && std::none_of(series.begin(), series.end(), [&](const TSeriesInfo& one) {
-        return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);  // archives may not send it
+        return one.SerDesc.isEmpty() &&
+               !here.contains(one.SerInstUID);  // archives may leave the description out
     });
 }
 
@@ -233,7 +234,7 @@ void HangingProtocols::Forget() {
 void HangingProtocols::Keep() {
     const QString studyUid = m_parts.placement.MainStudy();
     m_left.erase(studyUid);
-    if (!m_readersAutoContrast) return;  // no protocol rules
+    if (!m_readersAutoContrast) return;  // no protocol is in use
     m_left.emplace(studyUid, Ruling{std::move(m_model), m_source, m_alternatives, m_current,
                                     m_parts.viewCommands.ChoiceFor(studyUid), m_parts.data.autoContrast,
                                     m_isOnOneMonitor, m_tools});
@@ -274,11 +275,11 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
     const HangingProtocolFile file(source->path);
     m_source = source;
     m_current = protocolIndex.value_or(fittingAlternative(file, source->section));
-    // The settings keep the reader's own grids.
+    // The reader's own grids are put back into the settings afterwards.
     TCustomSettings& custom = *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
     const auto own = std::pair(custom.CurrentMonitor1Split, custom.CurrentMonitor2Split);
     m_awaited.clear();
-    m_waits = std::make_unique<QObject>();  // ends what still waits for the protocol before
+    m_waits = std::make_unique<QObject>();  // drops work that still waits for the former protocol
     if (source->section.isEmpty())
         applyGeneral(file);
     else
@@ -321,7 +322,7 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
         entry->FSerInstUID = uid;
     }
     placeSeries();
-    // Once the series are in their places: only views with images can be coupled.
+    // This comes after the series are in their places, since only views with images can be coupled.
     m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
     if (protocol.presentationMode == 0) emit SyncWanted();
 }
@@ -429,7 +430,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
 void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     const ViewDisplay& display = view->GetActiveView()->Display();
     entry.FMonitor = m_parts.views.MonitorOf(view);
-    // A single view can have any number: in protocols it has the first one of its monitor.
+    // A single view can have any number. Protocols store it as the first view of its monitor.
     entry.FPosition = m_parts.views.Grid(entry.FMonitor) == QPoint(1, 1)
                           ? (entry.FMonitor - 1) * ViewPool::PerMonitor + 1
                           : m_parts.views.NumberOf(view);
@@ -443,7 +444,8 @@ void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     entry.FWindowType = view->FAutoContrast ? 1 : windowTypeOf(entry.FSerInstUID);
 }
 
-// The window type of the present protocol, since the picture does not tell why it has its window.
+// The window type that the present protocol has for the series, since the picture does not tell why it has
+// its window.
 int HangingProtocols::windowTypeOf(const QString& seriesUid) const {
     for (int i = 0; i < m_model.Count(); ++i) {
         const THPArray* entry = nullptr;
@@ -474,7 +476,7 @@ void HangingProtocols::hangArrived() {
     });
 }
 
-// False when the series has no images.
+// Hangs a series in the view. False when it has no images.
 bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArray& entry) {
     view->FAutoContrast = m_parts.data.autoContrast || entry.FWindowType == 1;
     if (!m_parts.placement.LoadSeriesIntoView(view, place)) return false;
@@ -493,7 +495,7 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         const int zoom = entry.FZoomType == 1 ? 100 : entry.FZoomType == 2 ? std::min(entry.FZoom, 2000) : 0;
         if (zoom >= 5 && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))
             display.AdjustImageToZoomPct(zoom);
-        // Last: the tiles take over what is recorded for the series.
+        // The tiles come last, since they take over the values recorded for the series.
         const QPoint tiles = entry.GetTiling();
         view->SetTiling(std::clamp(tiles.x(), 1, 5), std::clamp(tiles.y(), 1, 5));
         if (view != m_parts.views.ActiveView()) view->DisableTileViewFrames();
@@ -502,7 +504,7 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
 }
 
 // Runs `action` once, when the view has the picture of its series and before that is painted; at once when
-// the picture is there already. Not when another series has taken the view meanwhile. Also ends the auto
+// the picture is there already. Does not run it when the view has got another series. Also ends the auto
 // contrast of the first picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
@@ -520,7 +522,7 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     });
 }
 
-// A protocol's own tools, else those of its file, else the reader's.
+// Shows the protocol's own tools, else those of its file, else the reader's.
 void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringList& own) {
     m_tools = own;
     if (!own.isEmpty()) {
@@ -531,7 +533,7 @@ void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringL
     }
 }
 
-// An empty path: the reader's own.
+// Shows the tools of a protocol file, or the reader's own for an empty path.
 void HangingProtocols::loadToolBar(const QString& protocol) {
     const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
     m_hasToolBar = !protocol.isEmpty();

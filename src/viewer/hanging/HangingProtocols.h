@@ -15,9 +15,9 @@ class QMenu;
 class TdView;
 
 /// Hangs the main study (SeriesPlacement) as the protocol file of its modalities says: grid, tool, tool
-/// panel, texts, scope, and each series in its view. All of it holds for this study alone, and nothing of it
-/// becomes the reader's own setting. What is recorded for a series (a stored state, or the reader's work)
-/// goes before its protocol.
+/// panel, texts, scope, and each series in its view. This holds only for the study, and never changes the
+/// reader's own settings. Values recorded for a series (a stored state, or the reader's work) have priority
+/// over its protocol.
 class HangingProtocols : public QObject {
     Q_OBJECT
 public:
@@ -25,23 +25,23 @@ public:
 
     /// The file into which the main study's protocols are saved; empty when there is none yet.
     QString FileOfStudy() const;
-    /// Where that file is or would be; empty when the study can have none.
+    /// The path for the main study's protocol file, whether it exists or not; empty when the study can have
+    /// none.
     QString PathForStudy() const;
-    /// The file with older protocols for such a study; empty when there is none.
+    /// The file with older protocols for studies like the main one; empty when there is none.
     QString OlderFileOfStudy() const;
     /// The main study for matching with protocols, with its series and those that a retrieve has announced.
     /// Without series when some are split: such studies are laid out automatically.
     TStudyInfo StudyToMatch() const;
     /// False while images of the study are missing and nobody knows their series.
     bool KnowsAllSeries() const;
-    /// What the screen shows now, as a protocol for the series of the main study.
+    /// The present screen as a protocol for the series of the main study.
     HangingProtocol FromScreen(const TStudyInfo& study) const;
-    /// Hangs the main study. True when a protocol for this kind of study, or the general one, now rules the
-    /// screen; false without one, and for studies of split series, which are laid out automatically. Without
-    /// an index the first alternative that fits the monitors, else the first one.
+    /// Hangs the main study by the protocol for its kind, or by the general one. False when there is none,
+    /// and for studies with split series, which are laid out automatically. Without an index uses the first
+    /// alternative that fits the monitors, else the first one.
     bool ApplyHangingProtocol(std::optional<int> protocolIndex = {});
-    /// Whether there is a protocol for just the series that the main study has now, and another one or none
-    /// rules.
+    /// Whether there is a protocol for exactly the present series of the main study, and it is not in use.
     bool HasBetterOne() const;
     /// The protocol that places the series on the screen.
     std::optional<StoredProtocol> Current() const;
@@ -49,10 +49,10 @@ public:
     bool IsOnOneMonitor() const { return m_isOnOneMonitor; }
     /// Whether the study has a protocol of its own, which places its series.
     bool PlacesSeries() const { return !m_model.FStudyDescr.isEmpty() && m_model.Count() > 0; }
-    /// Ends the rule of the protocol and takes back what it has changed for all views.
+    /// Ends the use of the protocol, and undoes its changes to all views.
     void Forget();
     /// Call Keep before the main study leaves the screen for another tab, and BringBack when it is the main
-    /// one again: its protocol rules again then. BringBack places no series.
+    /// one again, to use its protocol again. BringBack places no series.
     void Keep();
     void BringBack();
 
@@ -61,13 +61,13 @@ public:
     bool FSkipScopeChange = false;
 
 signals:
-    /// The reader wants another alternative.
+    /// The reader has chosen another alternative.
     void AlternativeChosen(int protocolIndex);
-    /// The protocol couples the views.
+    /// The protocol wants coupled views.
     void SyncWanted();
 
 private:
-    /// The menu of the alternatives, and the steps between them.
+    /// Adds the menu of the alternatives, and the commands that step through them.
     void addCommands();
     HangingDefaults defaults() const;
     /// Where the protocol for a study is stored; without a section the general one.
@@ -112,14 +112,15 @@ private:
     const ViewerParts m_parts;
     std::map<QString, Ruling> m_left;  ///< by study
     THangingProtocolClass m_model;
-    std::optional<Source> m_source;  ///< of the protocol that rules
+    std::optional<Source> m_source;  ///< of the protocol in use
     QStringList m_alternatives;
     int m_current = 0;
     bool m_isOnOneMonitor = false;
     QList<Awaited> m_awaited;
     std::unique_ptr<QObject> m_waits = std::make_unique<QObject>();  ///< owns the connections of whenShown
-    QStringList m_tools;                                             ///< of the alternative that rules
-    std::optional<bool> m_readersAutoContrast;  ///< what holds again for studies without protocol
+    QStringList m_tools;                                             ///< of the alternative in use
+    std::optional<bool>
+        m_readersAutoContrast;  ///< restored for studies without a protocol; set while one is in use
     QMenu* HPPopup = nullptr;
-    bool m_hasToolBar = false;  ///< the tool panel shows that of a protocol
+    bool m_hasToolBar = false;  ///< the tool panel shows a protocol's tools
 };

@@ -2,7 +2,7 @@
 
 #include "viewer/hanging/HangingProtocolFile.h"
 
-/// For protocols that were made on two monitors and are shown on one.
+/// Functions for protocols that were made on two monitors and are shown on one.
 
 /// Whether the protocol has places on the second monitor.
 bool NeedsTwoMonitors(const HangingProtocol& protocol);
@@ -11,5 +11,5 @@ bool NeedsTwoMonitors(const HangingProtocol& protocol);
 QPoint SmallestGrid(int views);
 
 /// The protocol with all its series in one grid: those of the first monitor, then those of the second. A
-/// protocol for one monitor comes back as it is.
+/// protocol for one monitor is returned unchanged.
 HangingProtocol OnOneMonitor(HangingProtocol protocol);

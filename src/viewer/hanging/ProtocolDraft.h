@@ -17,16 +17,16 @@ public:
     int Monitors() const { return m_protocol.monitor2 ? 2 : 1; }
     QPoint Grid(int monitor) const;  ///< columns, rows
     int Views(int monitor) const;
-    /// Series beyond a smaller grid come back with a larger one.
+    /// Sets the grid. Series that have no place in a smaller grid come back with a larger one.
     void SetGrid(int monitor, QPoint columnsAndRows);
 
     int Count() const { return int(m_protocol.series.size()); }
     const THPArray& Hanging(int series) const { return m_protocol.series[series].hanging; }
-    /// Sets all but the place of the series.
+    /// Sets how the series is hung, except its place.
     void SetHanging(int series, const THPArray& hanging);
     Place PlaceOf(int series) const;
     int At(const Place& place) const;  ///< -1 for an empty view
-    /// Moves the series to a place; a series that is there takes its former one. Number 0 takes the series
+    /// Moves the series to a place. A series that is there gets the former place. Number 0 takes the series
     /// off the screen.
     void Put(int series, const Place& place);
 

@@ -13,7 +13,7 @@ namespace {
 constexpr int edge = 2;   // around a screen and between its views
 constexpr int reach = 6;  // pixels around a screen where a dropped series is not taken away
 
-// White with a dark edge: readable on any picture.
+// Paints a text with a dark edge, so that it can be read on any picture.
 void paintText(QPainter& painter, const QRect& area, Qt::Alignment alignment, const QString& text,
                const QColor& color) {
     const QFontMetrics metrics(painter.font());
@@ -39,7 +39,8 @@ void ScreenMap::SetChosen(int series) {
     update();
 }
 
-// The screens are side by side, in the shape of the monitors, as large as there is room.
+// The area of a monitor's screen. Screens are side by side, in the shape of the monitors, and as large as
+// possible.
 QRect ScreenMap::screenOf(int monitor) const {
     const int count = m_draft.Monitors();
     const QSize room((width() - (count - 1) * betweenScreens) / count, height());
@@ -158,7 +159,7 @@ void ScreenMap::dragEnterEvent(QDragEnterEvent* event) {
     if (ThumbDrag::From(event->mimeData())) event->acceptProposedAction();
 }
 
-// The thumbnails of the editor are numbered from 1: "1/0".
+// Takes a series from the editor's thumbnails, which are numbered from 1: "1/0".
 void ScreenMap::dropEvent(QDropEvent* event) {
     const auto dragged = ThumbDrag::From(event->mimeData());
     const auto place = placeAt(event->position().toPoint());

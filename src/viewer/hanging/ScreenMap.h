@@ -7,15 +7,15 @@
 
 #include "viewer/hanging/ProtocolDraft.h"
 
-/// The reader's screen in small: the views of one monitor or two, and each series where it will hang.
+/// A small map of the reader's screen: the views of one monitor or two, and each series where it will hang.
 ///
-/// A click chooses a series. One that is dragged to another view changes places with the series there;
-/// dragged out of the screen it is taken away. Series are also dropped here from a thumbnail bar.
+/// A click chooses a series. A series that is dragged to another view changes places with the one there; one
+/// that is dragged out of the screen is taken away. Series can also be dropped here from a thumbnail bar.
 class ScreenMap : public QWidget {
     Q_OBJECT
 public:
     struct Series {
-        QImage picture;  ///< null: still to come
+        QImage picture;  ///< null until it is made
         QString description;
     };
     static constexpr int betweenScreens = 14;
@@ -33,7 +33,7 @@ public:
 
 signals:
     void SeriesChosen(int series);
-    /// Number 0: the series is taken away.
+    /// The user has moved a series. Number 0 means that it was taken away.
     void SeriesPlaced(int series, ProtocolDraft::Place place);
 
 protected:

@@ -91,7 +91,7 @@ SeriesFields::SeriesFields(QWidget* parent) : QWidget(parent) {
         });
 }
 
-// One below the other; the last one has fields of its own.
+// Makes radio buttons, one below the other. The last one has fields of its own.
 QLayout* SeriesFields::makeChoices(const QString& name, const QStringList& captions, QButtonGroup*& group,
                                    const QList<QWidget*>& fields) {
     const QStringList texts = LocalizeLines(Form, name, captions);
@@ -135,7 +135,7 @@ void SeriesFields::Show(const ProtocolDraft& draft, int series, const QString& d
     seZoom->setValue(m_shown.FZoom > 0 ? m_shown.FZoom : 100);
     gbWindow->button(std::clamp(m_shown.FWindowType, 0, custom))->setChecked(true);
     const bool hasWindow = m_shown.FWidth > 0;
-    // While somebody types a number, it stays as he types it.
+    // A field is not changed while the user types into it.
     if (!edWidth->hasFocus()) edWidth->SetValue(hasWindow ? m_shown.FWidth : usualWidth);
     if (!edCen->hasFocus()) edCen->SetValue(hasWindow ? m_shown.FCenter : usualCenter);
     seZoom->setEnabled(isShown && m_shown.FZoomType == custom);

@@ -10,13 +10,13 @@ class QLabel;
 class QSpinBox;
 class TNumEdit;
 
-/// "Settings": where and how the chosen series hangs.
+/// The fields "Settings": where and how the chosen series is hung.
 class SeriesFields : public QWidget {
     Q_OBJECT
 public:
     explicit SeriesFields(QWidget* parent = nullptr);
 
-    /// Shows a series of the draft; without one everything is off.
+    /// Shows a series of the draft. Without a series all fields are disabled.
     void Show(const ProtocolDraft& draft, int series, const QString& description);
 
 signals:

@@ -162,7 +162,8 @@ QWidget* SetupPage::FirstField() const {
     return cbProtocols;
 }
 
-// The text is written as protocols write series descriptions: else it would be found in none.
+// Adds the typed text in the form that series descriptions have in protocols, since it would not be found
+// otherwise.
 void SetupPage::PlusBtn1Click() {
     const QString text = THangingProtocolClass::NormalizeSeriesDescription(m_subString->text());
     const bool isNew = !text.isEmpty() && cbSubStrings->findItems(text, Qt::MatchFixedString).isEmpty();

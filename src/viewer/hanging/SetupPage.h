@@ -10,13 +10,13 @@ class QListWidget;
 class QPushButton;
 class QTableWidget;
 
-/// "Setup": which protocols there are, and which series count as alike.
+/// The page "Setup": the list of protocols, and which series count as alike.
 class SetupPage : public QWidget {
     Q_OBJECT
 public:
     SetupPage(const QStringList& subStrings, const QString& modalities);
 
-    /// A line for each alternative of each kind of study.
+    /// Lists the protocols, with a line for each alternative of each kind of study.
     void ShowProtocols(const QList<const HangingProtocolFile*>& files);
     /// Adds a text that was typed and not yet added, and returns all.
     QStringList TakeSubStrings();

@@ -57,8 +57,8 @@ SpecificPage::SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const 
     settings->addWidget(note);
     m_fields->setFixedWidth(settingsWidth);
     note->setFixedWidth(settingsWidth);
-    // A window does not ask wrapped texts how high they get: in large type they would press the fields
-    // together.
+    // A wrapped text needs a minimum height, since the layout does not know how many lines it gets, and would
+    // squeeze the fields in large type.
     note->ensurePolished();
     note->setMinimumHeight(note->heightForWidth(settingsWidth));
     auto* both = new QHBoxLayout;

@@ -11,7 +11,7 @@ class QLineEdit;
 class SeriesFields;
 class TThumbBar;
 
-/// "Specific": the reader's screen in small, and beside it the settings of the chosen series.
+/// The page "Specific": a small map of the reader's screen, and beside it the settings of the chosen series.
 class SpecificPage : public QWidget {
     Q_OBJECT
 public:
@@ -46,6 +46,6 @@ private:
     ScreenMap* m_screen;
     TThumbBar* cbDescr;
     SeriesFields* m_fields;
-    QTimer m_waiting;  ///< for pictures
+    QTimer m_waiting;  ///< looks for new pictures
     int m_chosen = 0;
 };

@@ -54,7 +54,7 @@ struct TAviWriterForm::Work {
             return QtConcurrent::run(&PartWorkers(), [this, first] { return output.Page(images, first); });
         };
         QFuture<QImage> next = render(0);
-        // The worker uses this object, so it has to end first.
+        // The worker of the next picture uses this object, so the function waits for its end.
         const auto end = qScopeGuard([&next] {
             if (next.isValid()) next.waitForFinished();
         });
@@ -162,7 +162,8 @@ QLayout* TAviWriterForm::MakeFields() {
     return content;
 }
 
-// Compressors want sides that 4 divides, some players widths that 8 divides.
+// Fits height and width to each other. Compressors need sides that are multiples of 4, some players widths
+// that are multiples of 8.
 void TAviWriterForm::FollowWidth() {
     const QSignalBlocker quiet(m_height);
     m_height->setValue(qMax(4, qRound(m_width->value() * FRatio / 4) * 4));
@@ -203,7 +204,7 @@ void TAviWriterForm::TntBitBtn1Click() {
     }
     const bool isSelection = cbSelection->isChecked();
     OutputPictures output = m_material.output;
-    if (isSelection) output.rules.like.tiles.clear();  // each of them is a frame
+    if (isSelection) output.rules.like.tiles.clear();  // each selected image is a frame of its own
     output.isNative = false;
     m_work.reset(new Work{output,
                           isSelection ? m_material.selection : m_material.series,
@@ -235,7 +236,7 @@ void TAviWriterForm::Ended(const QString& failure) {
     TNyCustomForm::done(failure.isEmpty() && !work->isStopped ? Accepted : Rejected);
 }
 
-// While it writes, closing only stops it.
+// While a movie is written, closing the window only stops that.
 void TAviWriterForm::done(int result) {
     if (!m_work) return TNyCustomForm::done(result);
     m_work->isStopped = true;

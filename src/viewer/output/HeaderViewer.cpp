@@ -43,7 +43,7 @@ void HeaderViewer::Change(const HeaderChange& change, Then then) {
                                "HeaderInUse", "The study is being sent, burnt or changed. Try again soon."));
     order.elements = {{change.tag, change.name, change.value}};
     if (!ReachesStudy(change)) order.files = {change.file};
-    auto* run = new ModificationRun;  // stays until its worker has ended, whatever closes
+    auto* run = new ModificationRun;  // lives until its worker has ended, whichever window is closed
     connect(run, &ModificationRun::Finished, this,
             [this, run, study = order.studyUid, then](ModificationRun::Outcome outcome, const QString& text) {
                 const Message question{.text = text,

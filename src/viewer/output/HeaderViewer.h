@@ -5,8 +5,8 @@
 #include "printing/DcmHeaderDumpForm.h"
 #include "viewer/ViewerParts.h"
 
-/// Opens the header of the image in the active view, and takes its changes into the study database: what
-/// speaks of patient or study into all files of the study, anything else into this one.
+/// Opens the header of the image in the active view, and stores changes in the study database. Changes to
+/// patient and study are written into all files of the study, others into this file only.
 class HeaderViewer : public QObject, private HeaderChanger {
     Q_OBJECT
 public:

@@ -33,8 +33,8 @@ QList<FrameKey> framesOf(const QList<SeriesEntry>& entries) {
     return frames;
 }
 
-// Structures, plans and records of a radiotherapy, registrations, raw data, reports and documents. An unknown
-// class may have pictures.
+// False for structures, plans and records of a radiotherapy, registrations, raw data, reports and documents.
+// An unknown class may have pictures.
 bool holdsPictures(const SeriesEntry& entry) {
     static const QString storage = "1.2.840.10008.5.1.4.1.1.";
     static const QSet<QString> without{"481.3", "481.4", "481.5", "481.6", "481.7", "481.8",
@@ -55,7 +55,7 @@ QHash<QString, int> imageNumbers(const TStudyInfo& study, const QString& seriesU
     return numbers;
 }
 
-// File systems take names of so many bytes.
+// Shortens `start` until the name fits into the bytes that file systems allow.
 QString shortened(QString start, const QString& rest) {
     while ((start + rest).toUtf8().size() > maxNameBytes && !start.isEmpty()) start.chop(1);
     return start + rest;
@@ -96,7 +96,7 @@ QString ImageExport::Caption(int study) const {
     return ReplaceInvalidFileNameChars(GetStudyTabCaption(m_parts.studies.Study(study)));
 }
 
-// The pictures were chosen before the dialog opens; what the screen shows afterwards changes nothing.
+// Exports the pictures that were chosen before the dialog opens, even when the screen shows others by then.
 void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures) {
     if (pictures.isEmpty()) {
         ShowMessage(&m_parts.window,
@@ -215,7 +215,8 @@ void ImageExport::ExportasAVI1Click() {
     form.ShowModal();
 }
 
-// The picture is made by a worker. Until it is there, the clipboard must not offer that of another patient.
+// A worker makes the picture. Until it is ready the clipboard is empty, so that it does not offer another
+// patient's picture.
 void ImageExport::CopyImageToClipboard() {
     QApplication::clipboard()->clear();
     const TdView* view = m_parts.active.View();

@@ -6,7 +6,7 @@
 #include "viewer/ViewerParts.h"
 #include "viewer/output/PictureRun.h"
 
-/// Images as picture files, as a movie and in the clipboard.
+/// Exports images as picture files, as a movie and to the clipboard.
 class ImageExport : public QObject {
     Q_OBJECT
 public:
@@ -27,9 +27,10 @@ private:
         QList<FrameKey> images;
         int first = 0;
         bool isPage = false;
-        QString name;  ///< what tells it apart from the others: " S7 I16"
+        QString name;  ///< the end of the file name: " S7 I16"
     };
-    /// Asks for a name and writes the pictures. One alone gets this very name, several begin with it.
+    /// Asks for a name and writes the pictures. A single picture gets exactly this name; the names of several
+    /// begin with it.
     void Export(const QString& proposed, const QList<Picture>& pictures);
     QList<Picture> PicturesOf(const SeriesPlace& place, int step, bool arePages) const;
     QList<Picture> PicturesOf(int study) const;

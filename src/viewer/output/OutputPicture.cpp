@@ -4,7 +4,7 @@
 #include "ui/dialogs/ExportDialog.h"
 
 OutputPictures::OutputPictures(const TdView& view) : rules(view.Display().Rules()) {
-    // Some programs take widths only that 8 divides.
+    // Some programs only take widths that are multiples of 8.
     const QSize client = view.Display().State().client;
     size = {(client.width() + 6) / 8 * 8, client.height() + 6};
     TakeChoice();

@@ -14,7 +14,7 @@ struct OutputPictures {
 
     /// Takes over texts and resolution from the picture dialog.
     void TakeChoice();
-    /// The tiles of the view, filled from this image on. Any thread, like Single.
+    /// A picture of the view's tiles, filled from the image `first` on. Any thread, like Single.
     QImage Page(const QList<FrameKey>& images, int first) const;
     QImage Single(const FrameKey& image) const;
     int ImagesOnPage() const;
@@ -23,7 +23,7 @@ struct OutputPictures {
     DisplayRules rules;
     QSize size;
     ViewLayers layers;
-    bool isNative;  ///< the whole image with each of its pixels
+    bool isNative;  ///< the whole image in its own resolution
 
 private:
     QImage Render(const ViewState& state) const;

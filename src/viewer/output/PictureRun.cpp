@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int maxThreads = 4;  // each holds a picture and what it is made of
+constexpr int maxThreads = 4;  // each holds a picture and its image
 constexpr int showEveryMs = 100;
 
 }  // namespace

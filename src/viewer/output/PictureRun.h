@@ -17,9 +17,9 @@ struct PictureFile {
     QString name;
 };
 
-/// Writes many picture files beside the reader's work: with progress and a button that stops it. Asks before
-/// a file is replaced, once for all if wanted; "No" ends it, and so does the first failure, with a message.
-/// Deletes itself.
+/// Writes many picture files in the background, and shows the progress and a button that stops it. Asks
+/// before a file is replaced; the answer can hold for all files. "No" ends the run, and so does the first
+/// failure, with a message. Deletes itself.
 class PictureRun : public QObject {
     Q_OBJECT
 public:

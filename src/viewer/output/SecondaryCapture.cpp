@@ -106,7 +106,8 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
 
     Series series = m_series.value(study.StudyInstanceUID);
     if (series.FSecCapSerNb == 0 || !Append) {
-        // The archive does not know a capture yet that is still being stored.
+        // The series' own number counts, too, since the archive does not know a capture that is still being
+        // stored.
         series.FSecCapSerNb =
             std::max(Archive::Instance().NextSeriesNumber(study.StudyInstanceUID), series.FSecCapSerNb + 1);
         series.FSecCapImgNb = 1;

@@ -5,8 +5,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// What the active view shows becomes an image of the study: the first one of a new series, or a further one
-/// of the series made before.
+/// Stores a picture of the active view as an image of the study: in a new series, or in the series of earlier
+/// captures.
 class SecondaryCapture : public QObject {
     Q_OBJECT
 public:
@@ -15,7 +15,7 @@ public:
     void CreateSecCapImage(bool Append);
 
 private:
-    /// The captures' series of a study.
+    /// The series of captures in a study.
     struct Series {
         int FSecCapSerNb = 0;  ///< 0: none yet
         int FSecCapImgNb = 1;  ///< of the next image

@@ -17,12 +17,12 @@ namespace {
 
 const char source[] = "StorePresentationState";
 
-// What a study has already.
+// The presentation states that a study has already.
 struct StoredStates {
-    QHash<int, QStringList> numbers;  // of full states with their series, of all others without
+    QHash<int, QStringList> numbers;  // the states' numbers; full states with their series, others without
     QDateTime newest;
-    QString seriesUid;           // all of them are one series
-    TprivatePRContainer merged;  // what they say together of each series
+    QString seriesUid;           // the series of the presentation states themselves
+    TprivatePRContainer merged;  // all states together, by series
 
     StoredStates(const ImageBox& box, const QString& study) {
         const QStringList files = box.presentationStates(study);
@@ -36,7 +36,7 @@ struct StoredStates {
                 TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
-            // After a study was divided, the series may be in its other half.
+            // After a study was divided, the states' series may be in the other half.
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
             if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
@@ -67,7 +67,7 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
         source);
 }
 
-// The reader's changes on top of what is stored by now.
+// Adds the reader's changes to the state that is stored now.
 std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
     if (stored) file.state->Follow(*stored);
     file.state->ForgetProtocol();
@@ -86,7 +86,7 @@ void write(StateFile& file, StoredStates& stored, const QString& path, const Sta
     stored.numbers[state.Number] = file.groups == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
     state.LaterThan = stored.newest;
 
-    // The study may have been corrected since it was opened.
+    // Patient and study come from an image file, since the study may have been corrected after it was opened.
     state.AssignStudyLevelTags(TdcmHdrObj(FrameKey::parse(state.GetRefFilename(file.seriesUid, 1)).file));
     convertCharacterSet(state, options.texts);
     state.Dataset->AddTag(Tag::SeriesInstanceUID, stored.seriesUid.toLatin1());

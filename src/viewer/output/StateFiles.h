@@ -11,10 +11,9 @@
 
 class InstanceLock;
 
-/// What the reader has changed in a series, on its way into the study database.
+/// The reader's changes in a series that are being stored in the study database.
 struct StateFile {
-    /// A copy of the working state, with references to all images. After writing, the state that is in the
-    /// file.
+    /// A copy of the working state, with references to all images. After writing it is the state in the file.
     std::unique_ptr<TdcmPRObj> state;
     Findings findings;
     PRGroups groups;  ///< to be stored
@@ -25,16 +24,16 @@ struct StateFile {
     QString Name() const { return TdcmPRObj::FileNameOf(state->Number); }
 };
 
-/// What the settings say, as they were when the reader asked.
+/// The settings at the time when the reader asked for storing.
 struct StateFileOptions {
     QString version;
     TLocalSettings texts;  ///< for the character set
     ImageBox box;
 };
 
-/// A writer for each file. It adds the reader's changes to what the states in the study's folder say when it
-/// runs, and gives the new state its number. The writers run one after the other, since each has to see the
-/// files of those before. The first one takes the lock: without it, what a colleague stores before the new
-/// states are in the study's folder would be missing in them. Keep the lock until the last one has written.
+/// A writer for each file. It adds the reader's changes to the states that are in the study's folder when it
+/// runs, and gives the new state its number. The writers run one after the other, since each needs the files
+/// of the former ones. The first one takes the lock, so that no colleague stores states meanwhile, which the
+/// new ones would lack. Keep the lock until the last one has written.
 QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
                                  const StateFileOptions& options, InstanceLock& lock);

@@ -47,7 +47,8 @@ QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
     return {};
 }
 
-// Whether the copy is there and as new as the file. Reads neither: the state of a long series is large.
+// Whether the copy exists and is as new as the file. Reads neither, since the state of a long series is
+// large.
 bool isCopied(const QString& file, const QString& copy) {
     return QFileInfo::exists(copy) && QFileInfo(copy).lastModified() >= QFileInfo(file).lastModified();
 }
@@ -102,7 +103,7 @@ void StateStore::put(const std::shared_ptr<Order>& order) {
 
 bool StateStore::MayEndProgram() {
     if (!waitForFiles() || !mayLose(withNewFindings())) return false;
-    // Findings that are left belong to series of no study here.
+    // Remaining findings are discarded when their series is in no study here.
     QStringList gone;
     for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
         if (findings.IsChanged() && Archive::Instance().StudyOf(series) == QString()) gone << series;
@@ -184,7 +185,7 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
         const TdcmPRObj* working = m_parts.data.presentations.GetPRObj(series.uid);
         const Findings found = findings.value(series.uid);
         PRGroups changed = working ? working->Changed : PRGroups();
-        // What is being written may have been undone since.
+        // Findings that are being written count as changed, since the reader may have undone them.
         changed.setFlag(PRGroup::Measurements, found.IsChanged() || !pendingOf(series.uid).isEmpty());
         if (!(changed & groups)) continue;
         const QString what = nameOf(record, series);
@@ -252,7 +253,7 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
         m_parts.studies.Refresh(m_parts.studies.IndexOf(file.study.StudyInstanceUID));
 }
 
-// Success is told by a short notice on the view, which disappears by itself.
+// Tells the result. A success is only a short notice on the view, which disappears by itself.
 void StateStore::tell(const Order& order) {
     if (order.failures.isEmpty()) {
         const QString text = order.files.empty()

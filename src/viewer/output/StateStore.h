@@ -13,31 +13,31 @@
 class SeriesSource;
 struct StateFile;
 
-/// Stores what the reader has measured, marked and set in the open studies as presentation states, in the
-/// study database. Workers write the files, so reading goes on, and closing the studies loses nothing. What
-/// could not be stored is named in one message and stays with its study.
+/// Stores the reader's measurements, marks and settings in the open studies as presentation states, in the
+/// study database. Workers write the files, so reading goes on, and closing the studies loses nothing. Work
+/// that could not be stored is named in one message and stays with its study.
 class StateStore : public QObject {
     Q_OBJECT
 public:
     explicit StateStore(const ViewerParts& parts);
     ~StateStore() override;
 
-    /// Stores all that has changed, or one group of it. What is stored already stays.
+    /// Stores the changes of these groups. Values that were stored before stay.
     void Store(PRGroups groups);
     /// Asks whether to store or discard findings that are not stored, also of studies that were closed. False
     /// when the program has to go on: the reader wants it, or they could not be stored.
     bool MayEndProgram();
-    /// The same before these studies are changed.
+    /// Asks about the findings of these studies before they are changed.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() { return withNewFindings().keys(); }
 
 signals:
-    void Written();  ///< all that was to be stored
+    void Written();  ///< all orders have been carried out
 
 private:
     struct Order {
         std::vector<StateFile> files;
-        QStringList failures;  ///< what is not stored and why, for people
+        QStringList failures;  ///< the series that were not stored and the reasons, for people
         InstanceLock lock{"PresentationStates"};
     };
     using StudiesWithSeries = QMap<QString, QStringList>;

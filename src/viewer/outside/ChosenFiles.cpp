@@ -34,7 +34,7 @@ ChosenFiles TickedFilesOrSeries(const ViewerParts& parts) {
 
 void RunProgram(QObject* owner, const QString& file, const QStringList& arguments,
                 const std::function<void(const QString& problem)>& ended) {
-    auto* process = new QProcess;  // nobody's child: destroying it would end the program
+    auto* process = new QProcess;  // has no parent, since destroying it would end the program
     process->setWorkingDirectory(QFileInfo(file).path());
     process->setStandardInputFile(QProcess::nullDevice());
     process->setStandardOutputFile(QProcess::nullDevice());
@@ -43,7 +43,8 @@ void RunProgram(QObject* owner, const QString& file, const QStringList& argument
     QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
     QObject::connect(process, &QProcess::errorOccurred, owner,
                      [process, ended](QProcess::ProcessError error) {
-                         if (error != QProcess::FailedToStart) return;  // all others end with finished()
+                         if (error != QProcess::FailedToStart)
+                             return;  // after all other errors finished() is sent
                          process->deleteLater();
                          ended(process->program() + ": " + process->errorString());
                      });

@@ -42,7 +42,8 @@ Dictation::Dictation(const ViewerParts& parts) : m_parts(parts) {
     m_link.StartMurmel();
 }
 
-// Also names the dictation that is still open, since what is spoken now belongs to it.
+// Reports a problem. Also names the dictation that is still open, since the reader's words are recorded
+// there.
 void Dictation::TellProblem(const TDictateAnswer& answer) {
     QString text, reason = answer.detail;
     switch (answer.problem) {
@@ -70,7 +71,7 @@ void Dictation::TellProblem(const TDictateAnswer& answer) {
                 {.text = text, .details = (reason + '\n' + open).trimmed(), .type = QMessageBox::Warning});
 }
 
-// Prefers an image on the screen, whose header is in memory.
+// Returns the header of an image on the screen if possible, since it is in memory.
 std::shared_ptr<const TdcmHdrObj> Dictation::HeaderOf(const QString& study) const {
     for (TdView* view : QList{m_parts.active.View()} + m_parts.views.VisibleViews()) {
         const std::shared_ptr<const TdcmHdrObj> header = view->GetActiveHdrObj();

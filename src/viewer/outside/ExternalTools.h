@@ -16,7 +16,7 @@ public:
 private:
     void BuildExternalToolMenu();
     void UpdateEntries();
-    /// Why the program cannot be called now; empty: it can.
+    /// Why the program cannot be called now; empty when it can.
     QString Obstacle(const TExtToolConfig& config) const;
     void CallExternalTool(const QString& name);
     QStringList FilesOf(TTransferLevel level) const;

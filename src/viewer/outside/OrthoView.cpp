@@ -33,7 +33,7 @@ QString program() {
         "OrthoView", TConfig::GetInstance()->GetInfo()->GetCustomSettings()->OrthoViewFileName));
 }
 
-// Where the program listens, as it keeps that among the preferences of Java programs.
+// Port and title of the program, which it stores among the preferences of Java programs.
 struct Listener {
     QString port, title;
 

@@ -4,8 +4,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Hands the marked images, else the series in the active view, to the orthopaedic planning program: over the
-/// network when it runs, else in a folder, with which it is started.
+/// Hands the marked images, else the series in the active view, to the orthopaedic planning program. Sends
+/// them over the network when it runs, else starts it with a folder of copies.
 class OrthoView : public QObject {
     Q_OBJECT
 public:

@@ -7,11 +7,11 @@
 class QAction;
 class QMenu;
 
-/// "PostProcPopup", the menu of the programs that go on with the images. Call before adding a command to it,
-/// so that the menu is there.
+/// Returns the menu "PostProcPopup" for programs that go on with the images, and makes it if needed. Call
+/// before adding a command to it.
 QMenu* PostProcessingMenu(CommandTable& commands);
 
-/// The tool button of that menu: it repeats what was chosen last, also after the next start.
+/// The tool button of the menu "Post processing". A click repeats the last choice, also after a new start.
 class PostProcessing : public QObject {
 public:
     explicit PostProcessing(const ViewerParts& parts);

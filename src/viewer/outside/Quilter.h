@@ -4,7 +4,7 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Joins the marked images into one long picture, by a program of its own; the picture comes into the study
+/// Joins the marked images into one long picture with a separate program, and stores the picture in the study
 /// database.
 class Quilter : public QObject {
     Q_OBJECT

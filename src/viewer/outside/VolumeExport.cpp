@@ -151,7 +151,7 @@ void VolumeExport::Write(const VolumeOrder& volume, const QString& studyUid) {
     RunInBackground(
         this,
         [orders, progress = m_progress, program = m_target.program] {
-            TerminateProcessesByName(program);  // it still reads the volume before
+            TerminateProcessesByName(program);  // a running one still uses the former volume
             return WriteVolume(orders, *progress);
         },
         [this](const auto& memory) { Written(memory.ValueOr(), memory.Problem()); });

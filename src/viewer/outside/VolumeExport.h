@@ -12,8 +12,8 @@ class SelectedImages;
 class TWorkProgressForm;
 struct SeriesPlace;
 
-/// Hands the marked images, else the series in the active view, to the 3D program as a volume, while the
-/// reader goes on.
+/// Hands the marked images, else the series in the active view, to the 3D program as a volume. The reader can
+/// go on meanwhile.
 class VolumeExport : public QObject {
     Q_OBJECT
 public:

@@ -33,7 +33,7 @@ PixelFramePtr readSlice(TdcmHdrObj& header, const FrameKey& key) {
     return frame;
 }
 
-// How stored values become real ones.
+// Slope and intercept that turn stored values into real ones.
 struct StoredUnit {
     double slope = 1, intercept = 0;
     bool operator==(const StoredUnit&) const = default;
@@ -45,7 +45,7 @@ StoredUnit unitOf(const TdcmHdrObj& header, int frame) {
     return info.modalityTable ? StoredUnit() : StoredUnit{info.slope, info.intercept};
 }
 
-// Slices of a PET have a scale each. The largest has room for the values of all.
+// A scale for all slices. Those of a PET have one each, and the largest has room for the values of all.
 StoredUnit commonUnit(const QList<FrameKey>& slices) {
     StoredUnit common{0, 0};
     std::unique_ptr<TdcmHdrObj> header;
@@ -146,11 +146,12 @@ private:
     QString m_failure;
 };
 
-// The 3D program reads UTF-8 with a mark, which IniFile does not write.
+// Writes info.ini. The 3D program needs a byte order mark, which IniFile does not write.
 class Description {
 public:
     void Section(const char* name) { m_text += QStringLiteral("[%1]\r\n").arg(name); }
-    // Texts come from outside: a line break in one must not begin a key.
+    // Adds a line. Texts come from outside, so line breaks in them are replaced, since they could begin
+    // another key.
     void Add(const char* key, QString value) {
         static const QRegularExpression breaks("[\\p{Cc}\\x{2028}\\x{2029}]+");
         m_text += QString(key) + '=' + value.replace(breaks, " ") + "\r\n";

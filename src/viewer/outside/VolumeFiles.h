@@ -8,7 +8,8 @@
 #include "platform/SharedMemory.h"
 #include "viewer/outside/VolumeOrder.h"
 
-/// What the 3D program gets: the voxels of a volume, in memory or in files, and info.ini beside them.
+/// The order for the 3D program's input: the voxels of a volume, in memory or in files, and info.ini beside
+/// them.
 struct VolumeOrders {
     enum Mode { Memory = 0, Files = 1, NoPixels = 2 };  ///< as the setting 3DCommunicationMode counts
 
@@ -18,7 +19,7 @@ struct VolumeOrders {
     QString memoryName;  ///< of the shared memory
     TLocalSettings settings;
     QString language;
-    /// Where results come back to: a new series of the study, at the storage server.
+    /// For results, which the 3D program sends to the storage server as a new series of the study.
     QString newSeriesUid, serverPort, serverTitle;
     int newSeriesNumber = 1;
 };

@@ -20,7 +20,7 @@ bool isParallel(const Vec3& normal, const VolumeSlice& slice) {
 // The normal that more than half of the slices have.
 std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) {
     Vec3 candidate;
-    size_t lead = 0;  // each slice of another normal takes one vote away: what is left can be the majority
+    size_t lead = 0;  // slices with another normal are subtracted, so only a majority stays above 0
     for (const VolumeSlice* slice : slices) {
         if (lead == 0) candidate = NormalOf(slice->plane);
         isParallel(candidate, *slice) ? ++lead : --lead;
@@ -30,7 +30,7 @@ std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) 
     return 2 * size_t(votes) > slices.size() ? std::optional(candidate) : std::nullopt;
 }
 
-// Two steps are equal when their hundredths are; one that turns back is never equal.
+// A step in hundredths, by which steps are compared. Its sign tells a step back.
 qint64 hundredths(double step) {
     return std::llrint(step * 100);
 }

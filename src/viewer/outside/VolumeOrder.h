@@ -5,7 +5,7 @@
 
 #include "database/SeriesSource.h"
 
-/// A picture that may belong to a volume, and where it lies in the patient.
+/// A picture that may belong to a volume, and its position in the patient.
 struct VolumeSlice {
     FrameKey key;
     FramePlane plane;

@@ -16,12 +16,12 @@ constexpr struct {
 } colors[] = {{0x7DB7E8, 0x1F5F99}, {0xE6B450, 0x8A5A00}, {0x6CBF7B, 0x1E7A36}, {0xD58BC6, 0x9A3F87},
               {0xC8C8C8, 0x4A4A4A}, {0xF07068, 0xB3261E}, {0x5FC9C4, 0x0E7C78}, {0xA58BE0, 0x5B3FA8}};
 
-// What an axis shows: from `low` to `high`, with a mark at each whole multiple of `step`.
+// The range of an axis, with a mark at each whole multiple of `step`.
 struct Scale {
     double low = 0, high = 1, step = 1;
 
     Scale() = default;
-    // `marks`: as many as there is room for.
+    // `marks`: the greatest number of marks that there is room for.
     Scale(double lowest, double highest, int marks) : low(lowest), high(highest) {
         if (high - low < 1e-6) high = low + 1;
         const double rough = (high - low) / std::max(1, marks),
@@ -147,7 +147,7 @@ private:
         }
     }
 
-    // Writes each number at the end of its curve, and all of them apart from each other.
+    // Writes each number at the end of its curve, so that no two overlap.
     void drawNumbers() {
         QList<std::pair<double, int>> ends;
         for (int i = 0; i < m_curves.size(); ++i)

@@ -5,7 +5,7 @@
 
 #include "viewer/phases/MultiPhaseManager.h"
 
-/// Curves over time with their axes. With several of them each has its number at its end.
+/// Curves over time with their axes. When there are several, each has its number at its end.
 class CurveChart : public QWidget {
     Q_OBJECT
 public:

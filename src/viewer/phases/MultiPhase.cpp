@@ -36,7 +36,7 @@ namespace {
 
 constexpr double samePlace = 5;  // mm; slices further apart show other tissue
 
-// When the image was made; with the date, since studies go on over midnight.
+// When the image was made, with the date, since a study can go on over midnight.
 QDateTime momentOf(const LoadedImage& image) {
     const auto read = [](const QString& text) {
         const QDateTime seconds = QDateTime::fromString(text.left(14), "yyyyMMddHHmmss");
@@ -55,7 +55,7 @@ struct Sampling {
         MeasurementEntry region;
     };
     QList<Phase> phases;
-    QSize size{};  ///< of the images; others show other tissue at the same pixels. Empty: any
+    QSize size{};  ///< images of another size are left out, as their pixels show other tissue; empty for any
 
     struct Sample {
         MeasurementEntry region;  ///< without text where it could not be measured
@@ -160,8 +160,7 @@ void MultiPhase::setGroup(const QString& studyUid, const QList<SeriesPlace>& pha
     m_parts.thumbnails.MarkPhases(studyUid, phases);
 }
 
-// Images that arrive can divide a series in another way, so that its sub-sequences get other numbers. The
-// images known before find the phases again.
+// Finds the phases again by their images, since images that arrive can give sub-sequences other numbers.
 void MultiPhase::followImages(int study) {
     const QString studyUid = m_parts.studies.StudyUid(study);
     if (m_manager.Group(studyUid).isEmpty()) return;
@@ -169,14 +168,14 @@ void MultiPhase::followImages(int study) {
     for (const auto& images : m_images.value(studyUid))
         for (const SeriesEntry& image : images->entries) {
             const auto place = m_parts.studies.Find(image.sopInstanceUid, image.frame);
-            if (!place) continue;  // deleted
+            if (!place) continue;  // the image was deleted
             if (!phases.contains(place->series)) phases << place->series;
             break;
         }
     setGroup(studyUid, phases);
 }
 
-// The phases that are still there: sub-sequences disappear when their series is no longer divided.
+// The phases that still exist. Sub-sequences disappear when their series is no longer divided.
 QList<SeriesPlace> MultiPhase::presentPhases(const QString& studyUid) const {
     const QList<SeriesPlace> present = m_parts.studies.Places(m_parts.studies.IndexOf(studyUid));
     QList<SeriesPlace> phases = m_manager.Group(studyUid);
@@ -359,7 +358,7 @@ void MultiPhase::regionDragged() {
         [=, &store, moved = now->points, step = store.LastStep()](const auto& outcome) {
             const QList<Sampling::Sample> samples = outcome.ValueOr();
             if (samples.isEmpty() || !store.At(region) || store.At(region)->points != moved)
-                return;  // undone, or dragged on
+                return;  // the drag was undone, or has gone on
             QList<MeasurementStore::Id> ids;
             QList<MeasurementEntry> entries;
             for (int i = 0; i < samples.size(); ++i) {

@@ -8,7 +8,8 @@
 class TdView;
 class TTimeIntensityCurveForm;
 
-/// Dynamic studies: the reader groups the phases, and a region drawn in one of them is measured in all.
+/// Commands for dynamic studies: the reader groups the phases, and a region drawn in one of them is measured
+/// in all.
 class MultiPhase : public QObject {
     Q_OBJECT
 public:
@@ -33,7 +34,7 @@ private:
     TMultiPhaseManager m_manager;
     /// The images of each phase in the group, by study.
     QHash<QString, QList<std::shared_ptr<const SeriesFiles>>> m_images;
-    /// The region that the mouse has grabbed, as it was before.
+    /// The region that the mouse has grabbed, as it was before the drag.
     struct {
         MeasurementStore::Id id = 0;
         MeasurementEntry before;

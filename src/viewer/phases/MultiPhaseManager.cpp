@@ -6,8 +6,8 @@ TMultiPhaseManager::TMultiPhaseManager(MeasurementStore& store) : m_store(store)
     connect(&store, &MeasurementStore::Changed, this, &TMultiPhaseManager::follow);
 }
 
-// Brings number and text of each region up to date: the number changes when its study is opened again, the
-// text when the region is moved.
+// Updates number and text of each region. The number changes when the study is opened again, the text when
+// the region is moved.
 void TMultiPhaseManager::follow() {
     if (m_series.isEmpty()) return;
     for (QList<TROIDataSeries>& ofStudy : m_series)

@@ -10,22 +10,22 @@
 /// A region in one phase.
 struct PhaseRegion {
     MeasurementStore::Id id = 0;
-    QDateTime time;                ///< of the image; invalid when it tells none
+    QDateTime time;                ///< of the image; invalid when the image has none
     QString text{};                ///< finds the region again after its study was closed
-    bool isDrawnByReader = false;  ///< the other phases got theirs from this one
+    bool isDrawnByReader = false;  ///< the regions in the other phases are copies of this one
 };
 /// One region in all phases.
 using TROIDataSeries = QList<PhaseRegion>;
 
-/// The mean values of one region: in seconds from the first phase on, or over the numbers of the phases when
-/// their times do not tell them apart.
+/// The mean values of one region over time, in seconds from the first phase on. When the times do not differ,
+/// the numbers of the phases take their place.
 struct TimeCurve {
     QList<QPointF> points{};
     bool overTime = false;
 };
 
-/// The phases of each study, as the reader has grouped them, and what was measured in them. Values are those
-/// of the regions in the store: a region that is moved or deleted changes its curve.
+/// The phases of each study, as the reader has grouped them, and the regions measured in them. Values come
+/// from the regions in the store, so moving or deleting a region changes its curve.
 class TMultiPhaseManager : public QObject {
     Q_OBJECT
 public:
@@ -36,16 +36,16 @@ public:
     QList<SeriesPlace> Group(const QString& studyUid) const { return m_groups.value(studyUid); }
     bool IsSequenceGrouped(const SeriesPlace& phase) const { return Group(phase.studyUid).contains(phase); }
 
-    /// `series`: the region in two phases at least.
+    /// `series`: the same region in at least two phases.
     void AddROIDataSeries(const QString& studyUid, const TROIDataSeries& series);
     void ClearAllROIDataSeries(const QString& studyUid);  ///< the regions stay
-    /// The series that a region belongs to; empty when it stands alone.
+    /// The region in all phases; empty when it is in this phase only.
     TROIDataSeries SeriesOf(MeasurementStore::Id region) const;
-    /// After a region was deleted: the same region in the other phases. Its curve disappears when they are
-    /// deleted, too, and comes back with them.
+    /// The other phases' regions that belong to a deleted one. When they are deleted, too, the curve
+    /// disappears; it comes back with them.
     QList<MeasurementStore::Id> OthersOf(const QString& measurementString) const;
 
-    /// In order of drawing; those that have less than two regions left are missing.
+    /// The curves in order of drawing, without those that have fewer than two regions left.
     QList<TimeCurve> Curves(const QString& studyUid) const;
 
 signals:

@@ -58,8 +58,8 @@ void TSeriesGroupSelectionForm::TickAll(Qt::CheckState state) {
     for (int row = 0; row < SeriesListBox->count(); ++row) SeriesListBox->item(row)->setCheckState(state);
 }
 
-// A click anywhere on a line ticks it; the list itself knows the box only. With Shift all lines since the
-// click before are ticked.
+// Ticks a line after a click anywhere on it, since the list itself only reacts to the box. With Shift all
+// lines since the last click are ticked.
 void TSeriesGroupSelectionForm::SeriesListBoxClick(QListWidgetItem* item) {
     const int row = SeriesListBox->row(item);
     if (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier && FLastSelectedIndex >= 0) {

@@ -6,14 +6,14 @@
 class QListWidget;
 class QListWidgetItem;
 
-/// Which series of a study, or sub-sequences of one, are its phases.
+/// Asks which series of a study, or sub-sequences of one, are its phases.
 class TSeriesGroupSelectionForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TSeriesGroupSelectionForm(QWidget* AOwner = nullptr);
 
     void AddSelectionItem(const SeriesPlace& place, const QString& caption, bool isGrouped);
-    /// The ticked ones, from top to bottom.
+    /// The ticked series, from top to bottom.
     QList<SeriesPlace> Chosen() const;
 
 private:

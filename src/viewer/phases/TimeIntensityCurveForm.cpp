@@ -112,7 +112,7 @@ QByteArray TTimeIntensityCurveForm::Page() const {
     return document;
 }
 
-// One box for each curve; none for a single one, which is always shown.
+// Makes a box for each curve, but none for a single curve, which is always shown.
 void TTimeIntensityCurveForm::FillLegend(int curves) {
     const int boxes = curves > 1 ? curves : 0;
     QList<QCheckBox*> present = m_legend->findChildren<QCheckBox*>();

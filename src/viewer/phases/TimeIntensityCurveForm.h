@@ -14,7 +14,7 @@ class TTimeIntensityCurveForm : public TNyCustomForm {
 public:
     TTimeIntensityCurveForm(TMultiPhaseManager& manager, QWidget* AOwner);
 
-    /// `canStore`: the study takes the exported page.
+    /// `canStore`: whether the exported page can be stored in the study.
     void LoadROIDataIntoDiagram(const TStudyInfo& study, bool canStore);
     void Refresh();  ///< without effect while the window is hidden
     /// The curves that are shown, below patient and study: a PDF document of one page.

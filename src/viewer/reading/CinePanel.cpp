@@ -65,7 +65,7 @@ CinePanel::CinePanel(const CommandTable& commands, QWidget* area) : QFrame(area)
     hide();
 }
 
-// The panel first appears in the lower left corner, since the upper one shows whose images these are.
+// Places the panel in the lower left corner at first, since the upper one shows the patient's name.
 void CinePanel::showEvent(QShowEvent* event) {
     QFrame::showEvent(event);
     if (!m_placed) move(margin, parentWidget()->height() - height() - margin);

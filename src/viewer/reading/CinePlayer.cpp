@@ -15,7 +15,7 @@ namespace {
 
 const QString Menu = QStringLiteral("CineModus1");
 constexpr int defaultInterval = 40;
-constexpr int shortestPause = 16;  // ms; more images a second no view shows
+constexpr int shortestPause = 16;  // ms; a view cannot show images faster
 
 struct Rate {
     int perSecond;
@@ -43,7 +43,7 @@ CinePlayer::CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& step
     AutoPlayTimer.setTimerType(Qt::PreciseTimer);
     AutoPlayTimer.setSingleShot(true);
     connect(&AutoPlayTimer, &QTimer::timeout, this, &CinePlayer::tick);
-    for (const TdView* each : views.Views())  // stops when its view is emptied for another study
+    for (const TdView* each : views.Views())  // a film stops when its view is emptied for another study
         connect(each, &TdView::OnFilenameChange, this, [this](const TdView* changed) {
             if (IsOn() && changed == m_view && changed->Filename().isEmpty()) Stop();
         });
@@ -132,7 +132,7 @@ void CinePlayer::Stop() {
     m_steps.Drop();
     for (TdView* each : m_views.Views()) each->Display().SetCineOverlay(false);
     m_view->FCineModeActive = false;
-    m_backwards = false;  // the next film can be another patient's
+    m_backwards = false;  // the next film begins forwards
     pnCine->hide();
     enter(State::Stopped);
 }
@@ -189,7 +189,7 @@ void CinePlayer::tick() {
         Stop();
         return;
     }
-    if (m_steps.IsBusy()) {  // asked again until the picture is there
+    if (m_steps.IsBusy()) {  // tries again until the picture is there
         m_state = State::Waiting;
         AutoPlayTimer.start(1);
         return;
@@ -197,8 +197,7 @@ void CinePlayer::tick() {
     m_state = State::Playing;
     if (m_filmTime && *m_filmTime != m_view->DicomData().FrameRate) choosePace();
     const int images = (shortestPause + m_interval - 1) / m_interval, pause = images * m_interval;
-    // Small delays of the timer are made up for, so that the pace stays; what took longer than an image is
-    // not.
+    // Small delays of the timer are made up for, so that the pace stays. Delays longer than an image are not.
     const qint64 late = m_clock.elapsed() - m_due;
     showPace(late > pause / 5);
     m_due += late < pause ? pause : late + pause;

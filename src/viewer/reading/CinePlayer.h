@@ -12,12 +12,12 @@ class TdView;
 class ViewPool;
 
 /// Plays the images of the active view one after the other, each film at its own speed, unless the reader
-/// chooses one. The next image is asked for when the one before is on the screen: when pictures lag behind,
-/// the film is slower, and complete. Images are left out only when the film is faster than a screen.
+/// chooses one. Asks for the next image when the last one is on the screen. So a film with slow pictures is
+/// slower, but complete. Images are left out only when the film is faster than the screen.
 class CinePlayer : public QObject {
     Q_OBJECT
 public:
-    enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting: for a picture that is late
+    enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting means for a late picture
 
     CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
     ~CinePlayer() override;
@@ -26,15 +26,15 @@ public:
     void Play();
     void Pause();
     void Stop();
-    const TdView* View() const { return m_view; }  ///< the one that plays or played last
+    const TdView* View() const { return m_view; }  ///< the view that plays or has played last
 
-    /// Images for each second, backwards when negative; 0 holds the film.
+    /// Sets the images for each second: backwards when negative, and 0 stops the film.
     void SetSpeed(int speed);
     int Speed() const;
     int Interval() const { return m_interval; }  ///< ms; 0: none
 
 signals:
-    void Switched(bool on);  ///< playing or paused: the study is left as it is meanwhile
+    void Switched(bool on);  ///< on while playing or paused; the study's layout does not change then
 
 private:
     void addCommands(CommandTable& commands);

@@ -12,16 +12,17 @@ class SeriesPlacement;
 class TdView;
 class ViewPool;
 
-/// Shows the place under the mouse in the other views of the same frame of reference: they go to the slice
-/// there and mark the place. It is on while Alt is held and the mouse has moved, or from one click on the
-/// tool button to the next.
+/// Shows the place under the mouse in the other views of the same frame of reference: they go to its slice
+/// and mark it. The cursor is on while Alt is held and the mouse has moved, or from one click on the tool
+/// button to the next.
 class Cursor3D : public QObject {
     Q_OBJECT
 public:
     Cursor3D(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
 
     bool IsOn() const { return m_on; }
-    /// Alt was pressed. It is meant for another window or a menu unless the mouse moves.
+    /// Call when Alt was pressed. The cursor waits until the mouse moves, since Alt may be meant for another
+    /// window or a menu.
     void Hold();
     void Switch(bool latch);
     /// The mouse has moved in this view or tile. Only the newest place counts.
@@ -46,6 +47,6 @@ private:
     std::optional<QPoint> m_heldAt;  ///< where the mouse was when Alt went down
     QMetaObject::Connection m_following;
     QPointer<TdView> m_source;  ///< under the mouse; a tile is deleted when its view is tiled anew
-    QTimer Cursor3DTimer;       ///< asks whether Alt is still down: its release may go to another window
+    QTimer Cursor3DTimer;  ///< checks whether Alt is still held, since another window may get its release
     QTimer m_updating;
 };

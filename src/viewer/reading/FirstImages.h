@@ -8,8 +8,9 @@
 
 class TdView;
 
-/// A study opens at the first image of each series, also when an archive sends another one first: views go
-/// there when it has come, until somebody clicks, types or turns the wheel in the viewer.
+/// Shows the first image of each series when a study opens, also when an archive sends another one first.
+/// Views go to the first image when it has come, unless somebody has clicked, typed or turned the wheel in
+/// the viewer.
 class FirstImages : public QObject {
     Q_OBJECT
 public:

@@ -15,10 +15,10 @@
 namespace {
 
 constexpr int shortestStep = 16;    // ms
-constexpr int watchInterval = 200;  // ms until a view that has not painted is looked after
-constexpr int longestWait = 10000;  // ms for a picture that is there, whatever keeps it from being painted
+constexpr int watchInterval = 200;  // ms between two looks at views that have not painted
+constexpr int longestWait = 10000;  // ms for a loaded picture that is not painted
 constexpr int pixelsPerLine = 16;
-constexpr int mostBehind = 3;  // images, for a hand that is followed
+constexpr int mostBehind = 3;  // images, for Follow
 
 // The last image that the view can begin with, so that its tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
@@ -135,7 +135,7 @@ bool ImageSteps::move(TdView* view, int count) {
     return true;
 }
 
-// A report is read to its end before anything else comes.
+// Scrolls a report. False at its end, so that the next image comes only then.
 bool ImageSteps::scrollDocument(TdView* view, int direction) {
     if (!view->IsReportActive()) return false;
     QScrollBar* bar = view->Document()->HTMLview()->verticalScrollBar();

@@ -14,9 +14,9 @@ class ViewPool;
 
 /// Goes through the images of a view as the reader asks: wheel, keys, stack tool, cine.
 ///
-/// No image is left out. The next one is asked for when the one before stands on the screen, in this view and
-/// in those that follow it, at most 60 a second; steps that come meanwhile wait. When pictures lag behind,
-/// paging slows down and does not jump. Only Follow leaves some out.
+/// No image is left out. The next one is asked for when the last one is on the screen, in this view and in
+/// those that follow it, at most 60 a second. Steps that come meanwhile wait. When pictures are slow, paging
+/// slows down and does not jump. Only Follow leaves images out.
 class ImageSteps : public QObject {
     Q_OBJECT
 public:
@@ -25,7 +25,8 @@ public:
     /// Goes on by so many images, or back when negative. Steps that wait for another view, another series or
     /// the other direction are dropped. Reports scroll first.
     void Step(TdView* view, int count);
-    /// The same for a hand that is quicker than the pictures: they stay close behind it and leave some out.
+    /// Steps for a drag of the mouse. Leaves images out when the drag is quicker than the pictures, so that
+    /// they stay close behind it.
     void Follow(TdView* view, int count);
     /// Shows an image at once, without those between. The number is kept within the series.
     void Jump(TdView* view, int image);
@@ -39,12 +40,13 @@ public:
     bool StepSeries(TdView* view, int step, bool fromLastImage = false);
     bool HasNeighbour(const TdView* view, int step) const { return !neighbour(view, step).IsEmpty(); }
 
-    /// Steps go on into the next series after the last image, and into the one before from the first.
+    /// Whether steps go on into the next series after the last image, and into the previous one before the
+    /// first.
     bool ThroughSeries = false;
 
 signals:
-    /// The reader has gone to another image in this view; its picture follows. Not for views that only follow
-    /// another one.
+    /// The reader has gone to another image in this view; its picture follows. Not sent for views that only
+    /// follow another one.
     void Moved(TdView* view);
 
 private:
@@ -63,7 +65,7 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     TdView* m_stepping = nullptr;
-    SeriesPlace m_series;  ///< that the waiting steps lead through
+    SeriesPlace m_series;  ///< the series of the waiting steps
     int m_waiting = 0;
     bool m_follows = false;
     Shown m_unpainted;

@@ -46,7 +46,7 @@ void LightBox::ShowLightBox() {
     showImage();
 }
 
-// Moves the window to the monitor of the active view, at the same place as on the monitor before.
+// Moves the window to the monitor of the active view, to the same position as on the former monitor.
 void LightBox::placeAtPicture() {
     const QWidget* picture = m_active.View();
     const QScreen *wanted = QGuiApplication::screenAt(picture->mapToGlobal(picture->rect().center())),

@@ -11,8 +11,8 @@ class TLightBoxForm;
 class TNyForm;
 struct ViewerParts;
 
-/// Shows the active view's image large, in a window without frame that can stand on any monitor. It follows
-/// the active view; wheel and keys step through the images there, too.
+/// Shows the active view's image large, in a window without frame on any monitor. The window follows the
+/// active view, and its wheel and keys step through the images, too.
 class LightBox : public QObject {
     Q_OBJECT
 public:
@@ -30,5 +30,5 @@ private:
     ImageSteps& m_steps;
     TNyForm& m_window;
     QPointer<TLightBoxForm> FLightBoxForm;  ///< made on first use
-    TdView* m_view = nullptr;               ///< its contents
+    TdView* m_view = nullptr;               ///< the view in the window
 };

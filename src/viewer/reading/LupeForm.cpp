@@ -18,7 +18,7 @@ int& zoomSetting() {
     return TConfig::GetInstance()->GetInfo()->GetCustomSettings()->MagnifierZoomValue;
 }
 
-// The picture has its own size in device pixels, whatever the window wants.
+// Makes a label whose picture keeps its size in device pixels, whatever the size of the window.
 QLabel* makePicture() {
     auto* picture = new QLabel;
     picture->setObjectName("Image");
@@ -100,7 +100,8 @@ void TLupeForm::Follow(TdView* view, QPoint position) {
         CurrViewer = view;
         for (auto signal : {&TdView::StateChanged, &TdView::OnFilenameChange})
             connect(view, signal, this, &TLupeForm::CalculateFOV);
-        connect(view, &QObject::destroyed, this, [this] { Image->clear(); });  // tiles can be deleted
+        connect(view, &QObject::destroyed, this,
+                [this] { Image->clear(); });  // the view can be a tile, which is deleted
     }
     CurrMousePos = position;
     CalculateFOV();
@@ -108,7 +109,7 @@ void TLupeForm::Follow(TdView* view, QPoint position) {
 
 void TLupeForm::CalculateFOV() {
     if (!CurrViewer || !CurrViewer->HasImage()) {
-        Image->clear();  // the next patient can be on the screen
+        Image->clear();  // the next patient may be on the screen
         return;
     }
     if (!isVisible()) return;

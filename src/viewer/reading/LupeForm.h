@@ -9,16 +9,16 @@
 class QLabel;
 class QSlider;
 
-/// The window "Magnifier": a part of an image around the mouse, enlarged, in a window that stands wherever
-/// the reader puts it.
+/// The window "Magnifier", which shows the part of an image around the mouse enlarged.
 class TLupeForm : public TNyForm {
     Q_OBJECT
 public:
     explicit TLupeForm(QWidget* AOwner);
 
-    /// Shows the surroundings of a point of the view, in its device pixels, and follows what the view shows.
+    /// Shows the surroundings of a point of the view, which is in device pixels, and follows changes of the
+    /// view.
     void Follow(TdView* view, QPoint position);
-    /// Draws the field anew; empty when the view has no image.
+    /// Draws the enlarged part anew; empty when the view has no image.
     void CalculateFOV();
     /// Call when the studies leave the screen, so that no picture of their patient stays.
     void Clear();
@@ -28,7 +28,7 @@ public:
 
 signals:
     void Shown(bool on);
-    void Activated();  ///< it has become the active window
+    void Activated();  ///< the magnifier has become the active window
 
 protected:
     void InitializeVariables() override;

@@ -12,17 +12,18 @@ class Navigation : public QObject {
 public:
     explicit Navigation(const ViewerParts& parts);
 
-    /// The hand has moved the mouse over a view, or a tile of one.
+    /// Call when the mouse has moved over a view, or over a tile of one.
     void PointerIsOver(TdView* part);
-    /// The same when the mouse enters it. Without effect when the view has come under a resting mouse.
+    /// Call when the mouse has entered a view or tile. Does nothing when the mouse has not moved, but the
+    /// view.
     void PointerHasEntered(TdView* part);
-    /// A menu or dialog has closed. The view that is under the mouse now is not meant: first the mouse has to
-    /// move into another view, or to click.
+    /// Call when a menu or dialog has closed. The view under the mouse then counts only after a click, or
+    /// after the mouse was in another view.
     void WindowHasClosed();
     void PointerHasClicked() { m_uncovered = nullptr; }
-    /// The view that a key, or the wheel, means: the one under the mouse when the setting
-    /// ScrollViewUnderMouse says so, else the active one. It becomes the active one, so that commands, tools
-    /// and scout lines mean the same.
+    /// The view for a key or the wheel: the one under the mouse when the setting ScrollViewUnderMouse is on,
+    /// else the active one. The view becomes active, so that commands, tools and scout lines use the same
+    /// one.
     TdView* TakeMeantView();
     TdView* TakeMeantView(TdView* pointed);  ///< when the view under the mouse is known
 
@@ -37,6 +38,6 @@ private:
 
     const ViewerParts m_parts;
     QPointer<TdView> m_pointed;
-    QPoint m_rest;                        ///< of the mouse at the last key, or when a window closed
+    QPoint m_rest;                        ///< the mouse position at the last key, or when a window closed
     const TdView* m_uncovered = nullptr;  ///< see WindowHasClosed
 };

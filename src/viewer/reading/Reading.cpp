@@ -32,7 +32,7 @@ const QString ContextMenu = QStringLiteral("pmContextPopup");
 
 }  // namespace
 
-// In order of dependence: what stands below uses what stands above.
+// The features in the order of their dependence: each uses only those above it.
 struct Reading::Features {
     explicit Features(const ViewerParts& p)
         : navigation(p),
@@ -79,7 +79,8 @@ void Reading::connectFeatures() {
     };
     connect(&m_f->cine, &CinePlayer::Switched, this, holdTimers);
     connect(&m_f->cursor, &Cursor3D::Switched, this, holdTimers);
-    // The 3D cursor has brought the views to other images and removed their lines.
+    // Lines and couplings are renewed, since the 3D cursor has moved the views to other images and removed
+    // their lines.
     connect(&m_f->cursor, &Cursor3D::Switched, this, [this](bool on) {
         if (on) return;
         m_f->lines.Draw();
@@ -108,7 +109,7 @@ void Reading::connectStudies() {
     });
 }
 
-// The studies have left the screen: nothing goes on with them, and none of their pictures stays anywhere.
+// Called when the studies have left the screen. Stops all features, so that none keeps a picture.
 void Reading::letGo() {
     m_f->cine.Stop();
     m_f->cursor.Switch(false);
@@ -130,7 +131,7 @@ void Reading::addMagnifierWindow() {
                               },
                           .checked = [magnifier] { return magnifier->isVisible(); },
                           .shortCaption = "Magn.Win."});
-    // Only with the stack tool does the magnifier follow the mouse.
+    // The magnifier needs the stack tool, since it follows the mouse only with that.
     connect(magnifier, &TLupeForm::Activated, this, [this] { m_parts.tools.Choose(MouseTool::Stack); });
     connect(magnifier, &TLupeForm::Shown, this, [this, magnifier](bool on) {
         TdView* view = m_parts.views.ActiveView()->GetActiveView();
@@ -140,7 +141,8 @@ void Reading::addMagnifierWindow() {
     });
 }
 
-// The usual tools, then all windows. The menu is filled when it opens, since the presets can change.
+// Makes the menu: the usual tools, then the window presets. It is filled when it opens, since the presets can
+// change.
 void Reading::buildContextMenu() {
     QMenu* menu = m_parts.commands.Menu(ContextMenu);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {

@@ -5,8 +5,8 @@
 
 #include "viewer/ViewerParts.h"
 
-/// What the reader does with mouse and keys once a study is in the views: navigation, coupling of views,
-/// cine, magnifier. Makes these features and connects them.
+/// Makes and connects the features for mouse and keys in the views: navigation, coupling of views, cine,
+/// magnifier.
 class Reading : public QObject {
     Q_OBJECT
 public:

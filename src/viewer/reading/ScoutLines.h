@@ -11,8 +11,8 @@ class ScoutPanel;
 class SeriesPlacement;
 class ViewPool;
 
-/// Draws the place of the active view's image in the other views, and owns the menu that says how: the lines'
-/// mode and thickness, which hold for all views.
+/// Draws the place of the active view's image as lines in the other views, and owns the menu for their mode
+/// and thickness, which hold for all views.
 class ScoutLines : public QObject {
     Q_OBJECT
 public:

@@ -13,7 +13,7 @@ class TdView;
 class ViewPool;
 
 /// A small window above the views that keeps one image in sight, usually a localizer, and shows on it where
-/// the active view's image lies. Each study has its own: at first the active view's image, then the one
+/// the active view's image lies. Each study has its own image: at first that of the active view, then the one
 /// chosen for it. The panel is dragged by its caption and stays inside the views' area; a thumbnail dropped
 /// on it brings another image.
 ///

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int fewestSlices = 3;     // of fewer, nothing can be said about the series
+constexpr int fewestSlices = 3;     // fewer slices say nothing about the series
 constexpr int pairsTried = 3;       // from the slice on, then as many before it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 const double HalfRightAngle = 0.70710;
@@ -100,7 +100,7 @@ std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes&
         if (!plane.valid) continue;
         const bool last = index == count - 1;
         bool counts = !stopped && (last || areNeighbours(plane, planes[size_t(index) + 1]));
-        // What no longer fits at the very end is a localizer: this slice is the last of the series.
+        // A slice at the very end that does not fit is a localizer, so this slice is the last of the series.
         if (!counts && !stopped && !last && index >= count - 3) {
             stopped = true;
             counts = true;

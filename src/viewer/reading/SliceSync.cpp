@@ -15,7 +15,8 @@ FramePlane planeAt(const SlicePlanes& planes, int image) {
     return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
 }
 
-// The size comes from the view's present image: all images of a series have the same.
+// Adds the middle of a slice. Its size comes from the view's present image, as all images of a series have
+// the same.
 LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
     const DICOMdata& data = view.DicomData();
     const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
@@ -28,7 +29,8 @@ LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
-    // Another series is coupled at its present image, and so are the others: nothing jumps.
+    // When a coupled view gets another series, all views are coupled at their present images, so that none
+    // jumps.
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
         if (view->Synchronize()) UpdateSyncFrameDistances();
     });
@@ -107,7 +109,7 @@ void SliceSync::takePlace(TdView* view, int image) {
     view->FSyncFrameDistance = step.distance;
 }
 
-// Images have arrived or were sorted anew: the pictures of the places have other numbers.
+// Finds the coupled pictures again, which have other numbers when images have arrived or were sorted anew.
 void SliceSync::keepPlaces() {
     for (TdView* view : m_views.VisibleViews()) {
         if (!view->Synchronize()) continue;
@@ -126,7 +128,7 @@ void SliceSync::follow(TdView* moved) {
             plays && isFilm(view) ? imageInTime(view, moved) : imageFor(view, moved);
         if (image && *image != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, *image);
     }
-    if (plays) UpdateSyncFrameDistances();  // by hand they go on from here
+    if (plays) UpdateSyncFrameDistances();  // later steps by hand begin at these images
 }
 
 int SliceSync::imageInTime(const TdView* view, const TdView* film) {
@@ -136,7 +138,7 @@ int SliceSync::imageInTime(const TdView* view, const TdView* film) {
     };
     const int all = int(film->Files()->entries.size()), own = int(view->Files()->entries.size());
     int steps = film->LoadedImageNumber() - film->FSyncOffset;
-    if (2 * std::abs(steps) > all) steps += steps < 0 ? all : -all;  // round the end
+    if (2 * std::abs(steps) > all) steps += steps < 0 ? all : -all;  // the film has begun again
     double& begun = m_begun[view];
     begun += steps * frameTime(film) / frameTime(view);
     const int whole = int(std::floor(begun));

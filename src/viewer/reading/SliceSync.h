@@ -12,11 +12,11 @@ class StudyModel;
 class TdView;
 class ViewPool;
 
-/// Synchronised views go on together by millimetres. In one frame of reference they keep the place to each
-/// other that they had when they were coupled; otherwise one goes as far as the other. Where positions are
-/// missing, they go on by the distance between their slices, or image by image. Views of planes that are not
-/// comparable leave each other alone. While a film without positions plays, other such films go on at their
-/// own speed and begin again at their end. A view carries its mark itself (TdView::Synchronize).
+/// Moves synchronised views together by millimetres. In one frame of reference they keep the distance that
+/// they had when they were coupled; otherwise one goes as far as the other. Without positions they move by
+/// the distance between their slices, or image by image. Views whose planes are not comparable do not move
+/// each other. While a film without positions plays, other such films play at their own speed and begin again
+/// at their end. TdView::Synchronize marks a coupled view.
 class SliceSync : public QObject {
     Q_OBJECT
 public:
@@ -24,13 +24,13 @@ public:
 
     /// Couples all visible views that have an image.
     void CoupleAll();
-    /// Couples the views when the reader has not brought them to one level: those that lie alike in one body
-    /// go to the level of the first one as soon as their pictures are there.
+    /// Couples the views when the reader has not brought them to one level. Views with comparable planes of
+    /// the same body go to the level of the first one as soon as their pictures are there.
     void CoupleAtOneLevel();
     void ReleaseAll();
-    /// Ctrl and a click: takes the view out, or couples it with the active one.
+    /// Uncouples the view, or couples it with the active one. For Ctrl and a click.
     void Toggle(TdView* view);
-    /// From now on the views keep the places to each other that they have now.
+    /// Makes the present distances those that the views keep.
     void UpdateSyncFrameDistances();
 
 private:

@@ -155,7 +155,7 @@ void ToolSet::choose(int index) {
     m_takesWindow = false;
     for (TdView* view : m_views.Views()) {
         view->FPointToLineMode = way == ToolChoice::FromPoint;
-        // With the scope "Image" a change must not reach the other images.
+        // With the scope "Image" a new window must not change other images.
         if (tool == MouseTool::Window)
             view->DynWindow = way != ToolChoice::AllAlike && view->Display().Scope() == 0;
         if (tool == MouseTool::ZoomPan) view->FUseScrollZoom = way == ToolChoice::WithWheel;

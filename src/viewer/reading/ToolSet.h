@@ -10,14 +10,13 @@ class TdView;
 class TNyForm;
 class ViewPool;
 
-/// A mouse tool as the reader chooses it: the number of the views' tool, and what they need to know beside
-/// it.
+/// A mouse tool as the reader chooses it: its number in the views, and the way in which it works.
 struct ToolChoice {
     enum Way {
         Usual,
-        AllAlike,   ///< the window is one for all images
+        AllAlike,   ///< one window for all images
         WithWheel,  ///< the wheel zooms, too
-        FromPoint   ///< a distance from a point, not between two lines
+        FromPoint   ///< distance from a point, not between two lines
     };
     int tool = MouseTool::Stack;  ///< or a measurement
     Way way = Usual;
@@ -37,10 +36,10 @@ public:
     /// Without effect when there is no such tool.
     void Choose(const ToolChoice& choice);
     /// Chooses a tool by its number alone. A tool that is chosen already keeps its way. WindowFromRegion is
-    /// for one use; then the tool before is back.
+    /// for one use; then the former tool is back.
     void Choose(int tool);
     void StartCalibration();
-    /// A press on a view while another one is being calibrated gives the calibration up.
+    /// Call when a view was pressed. A press on another view than the active one ends a calibration.
     void Pressed(TdView* view);
     void TellNoRegions() const;  ///< says that colour images take no regions
 

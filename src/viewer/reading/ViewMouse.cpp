@@ -66,7 +66,7 @@ void ViewMouse::connectTo(TdView* view) {
     view->ScrollBar->installEventFilter(this);
 }
 
-// Over the scroll bar one notch is one image, too.
+// Makes one notch of the wheel one image over the scroll bar, too.
 bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::Wheel) return QObject::eventFilter(watched, event);
     turned(qobject_cast<TdView*>(watched->parent()), static_cast<QWheelEvent*>(event));
@@ -89,7 +89,7 @@ bool ViewMouse::leadsMagnifier(Qt::MouseButtons buttons) const {
 void ViewMouse::pressed(TdView* part, QMouseEvent* event) {
     TdView* view = outer(part);
     m_stacking = false;
-    m_parts.steps.Drop();  // a press stops images that are still going on
+    m_parts.steps.Drop();  // a press stops steps that still wait
     if (event->button() == Qt::LeftButton && event->modifiers() & Qt::ControlModifier) {
         m_parts.sync.Toggle(view);
         return;
@@ -154,14 +154,14 @@ void ViewMouse::zoom(TdView* part, QPoint position) {
     m_right.dragged = true;
     const int way = position.y() - m_right.last.y();
     const double percent = part->Display().ImageZoomPct() * std::pow(zoomPerPixel, -way);
-    // Small steps would be lost in whole percents: they wait for the next move.
+    // The zoom changes by whole percents, so smaller steps wait for the next move.
     if (!part->HasImage() || int(std::nearbyint(percent)) == part->Display().ImageZoomPct()) return;
     part->Display().ZoomTo(percent, devicePoint(part, part->mapFromGlobal(m_right.start)));
     m_right.last = position;
 }
 
-// With the setting StackSkipImages a fast drag goes further for each pixel, and pictures that come after the
-// hand are left out.
+// Steps through the images by a drag. With the setting StackSkipImages a fast drag goes further for each
+// pixel, and late pictures are left out.
 void ViewMouse::stack(TdView* view, int y) {
     const int way = y - m_stackY;
     if (std::abs(way) < smallestStep) return;

@@ -15,9 +15,8 @@ class TLupeForm;
 class ToolSet;
 class ViewPool;
 
-/// What the mouse does to views as such: it activates them, steps through their images by wheel, drag and
-/// scroll bar, opens their menu, couples them, leads magnifier and 3D cursor. The tools of the views work
-/// beside it.
+/// Handles the mouse in views, except for their tools: activates views, steps through their images by wheel,
+/// drag and scroll bar, opens their menu, couples them, and moves magnifier and 3D cursor.
 ///
 /// The right button opens the menu when it is clicked, and zooms when it is dragged.
 class ViewMouse : public QObject {
@@ -37,7 +36,7 @@ public:
     explicit ViewMouse(const Parts& parts);
 
 signals:
-    /// Another view, or another tile of it, may be the active one.
+    /// Another view, or another tile, may have become active.
     void Activated();
 
 protected:

@@ -47,13 +47,13 @@ int codeOf(const QKeyEvent& event) {
     return firstKey(code == (int(Qt::SHIFT) | Qt::Key_Plus) ? int(Qt::Key_Plus) : code);
 }
 
-// The place of the window preset that the key chooses; -1 for other keys.
+// The number of the window preset that the key chooses; -1 for other keys.
 int presetOf(int code) {
     const int digit = code & ~int(Qt::CTRL);
     return digit >= Qt::Key_1 && digit <= Qt::Key_9 ? digit - Qt::Key_1 : -1;
 }
 
-// The same key without the mark of the numeric pad: its digits are digits.
+// The key without the mark of the numeric pad, so that its digits count as digits.
 QKeyEvent withoutKeypad(const QKeyEvent& event) {
     const bool digit = event.key() >= Qt::Key_0 && event.key() <= Qt::Key_9;
     return {event.type(), event.key(), digit ? event.modifiers() & ~Qt::KeypadModifier : event.modifiers(),
@@ -75,7 +75,7 @@ bool isMenuOrDialog(const QObject* object) {
 
 }  // namespace
 
-// Keys that do what no command does, or more than one. The caption of `command` says what the key does.
+// A key whose action is no command, or more than one. The caption of `command` names the action.
 struct ViewerKeys::OwnKey {
     int code;
     void (ViewerKeys::*run)();
@@ -115,14 +115,14 @@ bool ViewerKeys::lightBoxIsActive() const {
 }
 
 bool ViewerKeys::isActive() const {
-    // Where text is typed, and in an opened menu bar, keys mean something else.
+    // Keys are not handled in text fields and in an opened menu bar.
     const QWidget* focus = QApplication::focusWidget();
     return (m_parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
            !QApplication::activeModalWidget() && !TakesText(focus) && !qobject_cast<const QMenuBar*>(focus);
 }
 
-// Whether the key is looked at here before any shortcut of the window. Alt with a letter opens a menu; Alt
-// alone would lead into the menu bar.
+// Whether this class handles the key before any shortcut of the window. Alt with a letter is left to the
+// menus, but not Alt alone, which would open the menu bar.
 bool ViewerKeys::isOurs(const QKeyEvent& event) const {
     if (event.key() == Qt::Key_Alt) return !(event.modifiers() & Qt::ControlModifier);
     const int code = codeOf(event);
@@ -130,7 +130,8 @@ bool ViewerKeys::isOurs(const QKeyEvent& event) const {
            m_parts.commands.WithKey(code);
 }
 
-// Qt offers a key to the window first, then to one widget after the other: the first widget counts.
+// Handles a key at the first widget that gets it. Qt offers it to the window first, then to one widget after
+// the other.
 bool ViewerKeys::eventFilter(QObject* watched, QEvent* event) {
     if ((event->type() == QEvent::Hide && isMenuOrDialog(watched)) ||
         (event->type() == QEvent::WindowActivate && watched == &m_parts.window))
@@ -164,8 +165,8 @@ void ViewerKeys::type(QWidget* text, QEvent* event) {
     text->setFocus();
 }
 
-// An accent and its letter are two keys. The platform joins them only for a widget that takes text, so the
-// views answer its questions as the report does.
+// Passes accents on to the report. An accent and its letter are two keys, which the platform joins only for a
+// widget that takes text, so the report answers its questions for the views.
 bool ViewerKeys::compose(QObject* watched, QEvent* event) {
     auto* widget = watched->isWidgetType() ? static_cast<QWidget*>(watched) : nullptr;
     if (!widget || widget->window() != &m_parts.window || TakesText(widget)) return false;
@@ -178,7 +179,8 @@ bool ViewerKeys::compose(QObject* watched, QEvent* event) {
     return true;
 }
 
-// Escape leads from a menu into the bar, which would take the next keys, also words for a report.
+// Moves the focus to the views when Escape has closed a menu. The menu bar would get the next keys, also
+// words for a report.
 void ViewerKeys::leaveMenuBar() {
     const auto leave = [this] {
         if (!QApplication::activePopupWidget() && qobject_cast<QMenuBar*>(m_parts.window.focusWidget()))
@@ -187,7 +189,7 @@ void ViewerKeys::leaveMenuBar() {
     QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);  // the next menu may open
 }
 
-// After Enter or Escape in a field of the window, the next keys are the viewer's again.
+// Moves the focus back to the views after Enter or Escape in a field of the window.
 void ViewerKeys::returnFrom(QObject* field, int key) {
     const bool ends = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
     if (!ends || field != QApplication::focusWidget() || QApplication::activePopupWidget()) return;
@@ -204,7 +206,7 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
     }
     m_parts.navigation.TakeMeantView();
     if (documentKey(event)) return true;
-    m_parts.commands.Refresh();  // what is enabled may be older than the facts
+    m_parts.commands.Refresh();  // commands may have been enabled or disabled since
     const int code = codeOf(event);
     QAction* bound = ShortCuts ? ShortCuts->FindShortCut(event) : nullptr;
     if (bound) {
@@ -215,14 +217,14 @@ bool ViewerKeys::FormKeyDown(const QKeyEvent& event) {
         (this->*own->run)();
     } else if (event.isAutoRepeat() && (code == Qt::Key_Up || code == Qt::Key_Down) &&
                m_parts.steps.IsBusy()) {
-        // A key held down adds no steps while pictures lag behind: paging ends when it is let go.
+        // A held key adds no steps while pictures are late, so that paging ends when it is released.
     } else {
         m_parts.commands.WithKey(code)->trigger();
     }
     return true;
 }
 
-// A PDF document scrolls and turns its pages by itself. A report is copied as text.
+// Handles keys for a document. A PDF document scrolls and turns its pages; a report is copied as text.
 bool ViewerKeys::documentKey(const QKeyEvent& event) {
     TdView* view = m_parts.views.ActiveView();
     if (view->IsReportActive() && codeOf(event) == (int(Qt::CTRL) | Qt::Key_C)) {

@@ -13,9 +13,9 @@ class TNyForm;
 class ViewPool;
 class WindowLevels;
 
-/// All keys while the viewer's window is the active one, wherever the focus is. An open report comes first
-/// and takes all that is typed; then a shown document, the user's own bindings, a few keys of this class, and
-/// those of the command table. A key that none of them wants goes its usual way.
+/// Handles all keys while the viewer's window is active, wherever the focus is. An open report comes first
+/// and gets all typed text; then a shown document, the user's own bindings, a few keys of this class, and
+/// those of the command table. Qt handles all other keys.
 class ViewerKeys : public QObject {
     Q_OBJECT
 public:
