@@ -39,7 +39,7 @@ QString iconOf(int slot) {
     }
 }
 
-// White with a dark edge, so that it is seen on every image.
+// Draws an icon in white with a dark edge, so that it is seen on every image.
 QCursor drawn(const QString& icon, bool pressed) {
     const double ratio = qGuiApp->devicePixelRatio();
     const int size = edge / 2;

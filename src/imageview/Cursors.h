@@ -23,10 +23,11 @@ enum Slot {
 QCursor Of(int slot);
 int SlotOfTool(int tool);
 
-/// Edge of the pictures: 32, 48 or 64; anything else counts as 48. Views take the new pointers with the next
-/// tool.
+/// Sets the size of the pointers: 32, 48 or 64; anything else counts as 48. Views take the new pointers with
+/// the next tool.
 void SetSize(int pixels);
-/// Gives a slot the picture of another one, in all views. The same number twice gives it its own back.
+/// Gives a slot the picture of another one, in all views. Two equal numbers give the slot its own picture
+/// back.
 void Replace(int slot, int with);
 
 }  // namespace Cursors

@@ -15,8 +15,8 @@
 
 namespace {
 
-// Reports come from outside: pictures and styles are taken from the report's own folder only, and nothing is
-// followed.
+// Shows a report. Since it comes from outside, pictures and styles are loaded from its own folder only, and
+// links that lead out of it are not followed.
 class ReportPage : public QTextBrowser {
 public:
     using QTextBrowser::QTextBrowser;
@@ -30,7 +30,7 @@ public:
     }
 };
 
-// Links within the report work. Those that lead out of it are not followed, so they become plain text.
+// Turns links that lead out of the report into plain text, since they are not followed. Links within it stay.
 void keepOwnLinks(QTextDocument& report) {
     QList<std::pair<int, int>> others;
     for (QTextBlock block = report.begin(); block.isValid(); block = block.next())
@@ -127,7 +127,7 @@ QString ReportHtml(const QByteArray& page) {
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent), m_layout(new QHBoxLayout(this)) {
     m_layout->setContentsMargins(0, 0, 0, 0);
     m_layout->setSpacing(0);
-    // What a document narrower than the panel leaves free lies half at either side.
+    // The two stretches centre a document that is narrower than the panel.
     m_layout->addStretch();
     m_layout->addStretch();
 }
@@ -181,7 +181,7 @@ void DocumentPanel::applyTextSize() {
     QFont font = m_report->font();
     font.setPointSize(m_textSize);
     m_report->document()->setDefaultFont(font);
-    // Longer lines are hard to read.
+    // The width is limited, since long lines are hard to read.
     constexpr int longestLine = 100;
     m_report->setMaximumWidth(longestLine * QFontMetrics(font).averageCharWidth() +
                               int(2 * m_report->document()->documentMargin()) +
@@ -221,7 +221,7 @@ bool DocumentPanel::eventFilter(QObject* watched, QEvent* event) {
     return QWidget::eventFilter(watched, event);
 }
 
-// Beside the page, the wheel scrolls it, too.
+// Scrolls the report when the wheel is turned beside the page, too.
 void DocumentPanel::wheelEvent(QWheelEvent* event) {
     if (!IsReportShown()) return event->ignore();
     if (!eventFilter(m_report->viewport(), event)) m_report->verticalScrollBar()->event(event);

@@ -27,7 +27,7 @@ public:
 
     TPDFiumViewer* PdfiumViewer() const { return m_pdf; }  ///< null before the first PDF document
     QTextBrowser* HTMLview() const { return m_report; }    ///< null before the first report
-    void CopyText() const;                                 ///< of a report: what is marked, else all of it
+    void CopyText() const;                                 ///< of a report: the marked text, else all of it
     /// The report or document as it was loaded.
     QByteArray Content() const { return m_content; }
 
@@ -35,7 +35,7 @@ public:
 
 signals:
     void PdfViewerCreated();
-    /// What the pages leave to the view: presses, and the wheel where there is nothing more to scroll.
+    /// Events that the pages leave to the view: presses, and the wheel at the end of a page.
     void Pressed(QMouseEvent* event);
     void DoubleClicked();
     void WheelBeyondEnd(QWheelEvent* event);

@@ -21,12 +21,12 @@ public:
     explicit FrameSource(TdcmCacheList* const& cache);
     ~FrameSource() override;
 
-    /// Ready follows, at once when the cache has the picture. The picture wanted before is forgotten. With
-    /// the image's UID a cached picture counts only when it has the same one: the next disc may have another
-    /// patient under the same file name.
+    /// Asks for a picture, and forgets the one wanted before. Ready follows, at once when the cache has the
+    /// picture. With `sopInstanceUid` a cached picture counts only when it has the same one, since the next
+    /// disc may have another patient under the same file name.
     void Want(const FrameKey& key, const QString& sopInstanceUid = {});
     void ReadAhead(const SeriesFiles& files, const FrameKey& shown);
-    /// Nothing is wanted any more.
+    /// Forgets the wanted picture.
     void Cancel();
 
 signals:

@@ -50,7 +50,7 @@ double dpiFor(QSizeF inches) {
     return std::sqrt(mostPixels / std::max(1.0, inches.width() * inches.height()));
 }
 
-// Where something is drawn, in pixels.
+// The area with anything drawn in it, in pixels.
 QRect inkOf(const QImage& picture) {
     const QImage grey = picture.convertToFormat(QImage::Format_Grayscale8);
     const auto isInk = [](uchar level) { return level < 250; };
@@ -70,7 +70,7 @@ void turnSheet(QPrinter& printer, const QSizeF& page) {
     printer.setPageOrientation(page.width() > page.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
 }
 
-// In a worker. Returns why the printer does not take the pages; empty when it does.
+// Prints pages; for a worker. Returns why the printer does not take them; empty when it does.
 QString printPages(QPrinter& printer, const QByteArray& content, int first, int last) {
     constexpr double printDpi = 300;
     const auto document = PdfFile::Open(content);
@@ -217,7 +217,7 @@ bool TPDFiumViewer::LoadDocument(const QByteArray& newContent, const QString& ne
     m_name = newName;
     m_document = PdfFile::Open(m_content);
     m_drawn = m_document ? PdfFile::Open(m_content) : nullptr;
-    ++m_generation;  // a page of the document before may still be on its way
+    ++m_generation;  // a late page of the former document no longer counts
     m_area->SetNote(m_document
                         ? QString()
                         : text("Unreadable", "This document is damaged or protected and cannot be shown."));
@@ -290,7 +290,7 @@ void TPDFiumViewer::resizeEvent(QResizeEvent* event) {
     if (m_fit != Fit::None) applyFit();
 }
 
-// Digits with or without "%"; anything else changes nothing.
+// Sets the typed zoom: digits with or without "%". Any other text changes nothing.
 void TPDFiumViewer::takeTypedZoom() {
     const std::optional<double> typed = ReadNumber(ComboBoxZoom->currentText().remove('%').trimmed());
     SetZoomPercentage(typed ? int(std::clamp<double>(*typed, leastZoom, maxZoom)) : m_zoom);

@@ -28,8 +28,8 @@ public:
     explicit TPDFiumViewer(QWidget* parent = nullptr);
     ~TPDFiumViewer() override;
 
-    /// `name` is proposed when the document is saved. False, and an empty page with a note, for what is no
-    /// document.
+    /// Shows a document. `name` is proposed when it is saved. False, and an empty page with a note, when the
+    /// content is no document.
     bool LoadDocument(const QByteArray& content, const QString& name);
 
     int PageCount() const;
@@ -43,7 +43,7 @@ public slots:
     void SpeedButtonFitToWidthClick();
     void SpeedButtonFitToPageClick();
     void SpeedButtonShowInfoClick();
-    /// The text that is marked, else the page as a picture.
+    /// Copies the marked text, else the page as a picture.
     void CopyToClipboard();
 
 signals:
@@ -68,7 +68,7 @@ private:
     QSizeF pageSize() const;  ///< in points, turned
     void resizeEvent(QResizeEvent* event) override;
 
-    /// The same document twice, as each belongs to one thread at a time: m_drawn to the workers.
+    /// The same document, opened twice since each is for one thread at a time. Workers use m_drawn.
     std::shared_ptr<const PdfFile> m_document, m_drawn;
     QByteArray m_content;
     QString m_name;

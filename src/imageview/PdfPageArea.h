@@ -7,17 +7,18 @@
 class QLabel;
 class QRubberBand;
 
-/// The page of a document in its scrolling area: turns to the next page at the end of this one, and lets the
-/// user mark a part of it. Of a large page only what is in sight has to be drawn.
+/// The page of a document in its scrolling area. Turns to the next page at the end of this one, and lets the
+/// user mark a part of it. Only the visible part of a large page has to be drawn.
 class PdfPageArea : public QScrollArea {
     Q_OBJECT
 public:
     explicit PdfPageArea(QWidget* parent);
 
-    /// Another page, or the same one in another size. What was drawn before is stretched until SetPicture.
+    /// Sets the size for another page, or a new size for the same one. The old picture is stretched until
+    /// SetPicture.
     void SetPage(QSize size);
-    /// What has to be drawn of the page: all of a small one, of others what is in sight and something around
-    /// it.
+    /// The part of the page that has to be drawn: all of a small page, else the visible part and some space
+    /// around it.
     QRect PartToDraw() const;
     /// Shows the picture of a part that PartToDraw has named.
     void SetPicture(const QImage& picture, const QRect& part);
@@ -29,7 +30,7 @@ public:
 signals:
     /// The wheel was turned at the end of the page.
     void PageWanted(int step, QWheelEvent* event);
-    /// Something has come into sight that is not drawn yet.
+    /// A part that is not drawn yet has become visible.
     void PartWanted();
 
 protected:

@@ -7,8 +7,8 @@
 
 QString RefusalOf(const QPrinter& printer) {
     if (!printer.outputFileName().isEmpty()) return {};
-    // Not linked: the disc viewer also starts on computers without CUPS. Where there are printers, Qt has
-    // loaded it.
+    // CUPS is not linked, since the disc viewer also starts on computers without it. Where there are
+    // printers, Qt has loaded it.
     QLibrary cups("cups", 2);
     const auto lastError = reinterpret_cast<decltype(&cupsLastError)>(cups.resolve("cupsLastError"));
     const auto itsText =

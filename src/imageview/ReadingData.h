@@ -5,8 +5,8 @@
 #include "picture/pixels/DcmCacheList.h"
 #include "picture/states/PrivatePRContainer.h"
 
-/// What all views of the viewer share: the reader's work on the open studies, and the pictures in memory. One
-/// object lives as long as the window and outlives its views; opening studies empties it.
+/// The data that all views of the viewer share: the reader's work on the open studies, and the pictures in
+/// memory. One object lives as long as the window and outlives its views; opening studies empties it.
 struct ReadingData {
     MeasurementStore measurements;
     TprivatePRContainer presentations;  ///< one state for each series

@@ -8,7 +8,7 @@
 class QPainter;
 class TdView;
 
-/// A mouse event with the place it means in the image.
+/// A mouse event with its place in the image.
 struct ToolEvent {
     QPoint screen;  ///< device pixels of the view
     QPointF image;  ///< pixels of the stored frame, also outside of it
@@ -31,15 +31,15 @@ public:
     virtual void release(TdView&, const ToolEvent&) {}
     /// The second press of a double click, which is never given to press(). True: used.
     virtual bool doubleClick(TdView&, const ToolEvent&) { return false; }
-    /// Another tool or Escape: what is half done leaves no trace.
+    /// Called for another tool or Escape. An unfinished gesture leaves no trace.
     virtual void cancel(TdView&) {}
-    /// Another image is about to replace the one shown. An unfinished measurement is dropped. A change to the
-    /// display is kept, and its drag goes on.
+    /// Called before another image replaces the shown one. An unfinished measurement is dropped. A change to
+    /// the display is kept, and its drag goes on.
     virtual void leaveImage(TdView& view) { cancel(view); }
-    /// Something is half done: further presses are awaited.
+    /// Whether a gesture is unfinished and waits for further presses.
     virtual bool isBusy() const { return false; }
 
-    /// The line being drawn, above all layers but the texts. Device pixels of the view.
+    /// Paints the line being drawn, above all layers but the texts. In device pixels of the view.
     virtual void paint(QPainter&, const TdView&) const {}
 };
 

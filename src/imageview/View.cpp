@@ -45,7 +45,7 @@ TdView::TdView(QWidget* parent)
     m_lateTimer->setSingleShot(true);
     connect(m_lateTimer, &QTimer::timeout, this, &TdView::clearLatePicture);
     connect(&m_display, &ViewDisplay::Changed, this, [this] {
-        if (IsReportActive()) layOut();  // the size of texts may be another one
+        if (IsReportActive()) layOut();  // the size of texts may have changed
         emit StateChanged(this);
         update();
     });
@@ -98,7 +98,8 @@ void TdView::UnloadPixelData() {
     if (had) emit OnFilenameChange(this);
 }
 
-// Half a measurement must never end on another image; a window or place that is being dragged goes on.
+// Tells the tool that another image comes: an unfinished measurement must never end on it, but a drag of
+// window or place goes on.
 void TdView::leaveImage(const LoadedImage* next) {
     if (!State().image || (next && next->key == State().image->key)) return;
     if (m_tool) m_tool->leaveImage(*this);
@@ -140,7 +141,8 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     showFiltered(image);
 }
 
-// Filters take a while: the picture before stays until then, and what the user does to it meanwhile counts.
+// Shows an image when its filters have been applied. Until then the former picture stays, and changes of the
+// filters count.
 void TdView::showFiltered(const LoadedImagePtr& image) {
     const FilterStrengths filters = image->picture ? m_display.RecordedFor(*image) : FilterStrengths();
     const PixelFramePtr kept =
@@ -187,7 +189,7 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
 }
 
 void TdView::showDocument(const LoadedImagePtr& image) {
-    SetTiling(1, 1);  // the tiles would go on showing the images before
+    SetTiling(1, 1);  // the tiles would still show the former images
     ClearPicture();
     m_display.Show(image);
     if (!m_document) {

@@ -25,9 +25,9 @@ class ViewMarking;
 
 /// Shows one image, report or document, or a grid of tiles that are views themselves.
 ///
-/// The widget offers each event to the active tool, paints the layers in order and reports by signals; the
-/// rest lies with its collaborators: FrameSource brings pictures from workers, ViewGeometry maps points, the
-/// layers paint, the tools measure.
+/// The widget offers each event to the active tool, paints the layers in order and reports by signals. Other
+/// classes do the rest: FrameSource brings pictures from workers, ViewGeometry maps points, the layers paint,
+/// the tools measure.
 ///
 ///   +----------------------------------+---+
 ///   | layers                           | S |   S  ScrollBar, shown for series and multi-frame images
@@ -38,8 +38,9 @@ class ViewMarking;
 /// Coordinates are device pixels of this area unless a name says otherwise. All of it belongs to the UI
 /// thread.
 ///
-/// A file name is taken at once, its picture comes when a worker has read it. Until then State(), DicomData()
-/// and all that is painted belong to the image before; Painted tells when the new one stands on the screen.
+/// SetFilename returns at once, and the picture comes when a worker has read it. Until then State(),
+/// DicomData() and the painted picture belong to the former image. Painted tells when the new one is on the
+/// screen.
 class TdView : public QWidget, public ViewSettings {
     Q_OBJECT
 public:
@@ -58,7 +59,7 @@ public:
     void SetImageSlice(int frame);
     int ImageMultiFrameCount() const;
 
-    /// The images of the series that is stepped through here, for tiles, scroll bar and reading ahead.
+    /// Sets the images of the series in this view, for steps, tiles, scroll bar and reading ahead.
     void SetFiles(std::shared_ptr<const SeriesFiles> files);
     std::shared_ptr<const SeriesFiles> Files() const { return m_files; }
     int GetRefImageCount() const;
@@ -93,7 +94,7 @@ public:
 
     /// @name Zoom
     /// @{
-    /// With FUseScrollZoom about the pointer, else about the middle.
+    /// Zoom about the pointer with FUseScrollZoom, else about the middle.
     void dcmZoomIn() { zoomStep(5); }
     void dcmZoomOut() { zoomStep(-5); }
     /// Upper left corner of a field of turned pixels centred on a point of the view, kept inside the picture.
@@ -115,7 +116,8 @@ public:
 
     /// @name Tiles
     /// @{
-    /// False for 1 x 1, for reports and documents and for an impossible grid, which all mean: no tiles.
+    /// Divides the view into tiles. False, and no tiles, for 1 x 1, for reports and documents and for an
+    /// impossible grid.
     bool SetTiling(int columns, int rows);
     QPoint GetTiling() const;  ///< columns, rows; 0 x 0 without tiles
     QString GetTilingAsString() const;
@@ -160,7 +162,7 @@ public:
     std::function<void(const QRect&)> FShutterNotify;
 
 signals:
-    /// `view` is the tile where a view is tiled.
+    /// In a tiled view `view` is the tile.
     void OnMouseDown(TdView* view, QMouseEvent* event);
     void OnMouseMove(TdView* view, QMouseEvent* event);
     void OnMouseUp(TdView* view, QMouseEvent* event);
@@ -181,7 +183,7 @@ signals:
     void OnROICreate(TdView* view);
     void OnROIDelete(const QString& measurement);
     void OnROIModify(const QString& measurement);
-    /// The picture of this key stands on the screen, with all that belongs to it.
+    /// The picture with this key is on the screen, with its texts and marks.
     void Painted(TdView* view, const FrameKey& key);
     /// Window, zoom, turn or another value of the state has changed.
     void StateChanged(TdView* view);

@@ -1,4 +1,4 @@
-// What leaves a view as a file or picture.
+// Output of a view as a file or picture.
 
 #include <QFileInfo>
 #include <cmath>

@@ -1,5 +1,4 @@
-// What the user does to a view, and what the widget paints itself: it hands events to the active tool and
-// paints the layers in order.
+// Input and painting of a view: it hands events to the active tool and paints the layers in order.
 
 #include <QKeyEvent>
 #include <QMouseEvent>

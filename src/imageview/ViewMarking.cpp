@@ -108,7 +108,8 @@ void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
 void ViewMarking::RenewValues() {
     MeasurementStore& store = *m_view.FMeasureList;
     const ViewState& state = m_view.State();
-    // A snapshot would fill in the new values beforehand, and undoing this step would leave them.
+    // The entries come from the store, since a snapshot would fill in the new values before this step, and
+    // undoing it would leave them.
     ViewMarks marks;
     marks.entries = MarksOf(store, state.sopInstanceUid(), state.frameNumber());
     const MeasurementScale scale(m_view.DicomData(), CalibrationOf(marks),

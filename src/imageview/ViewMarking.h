@@ -20,7 +20,7 @@ public:
 
     /// The marks for the view's state, made anew only when something has changed.
     std::shared_ptr<const ViewMarks> Snapshot() const;
-    /// The view calls this when another picture stands in it, or none.
+    /// Called by the view when it has another picture, or none.
     void ImageChanged();
 
     /// @name Measurements
@@ -36,11 +36,12 @@ public:
     void SetWidget(MeasurementEntry entry);
     /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
     QString RecalculateROI(const QString& measurement) const;
-    /// Grabbed by the modify tool or marked by the erase tool; 0: none.
+    /// The entry that is grabbed by the modify tool or marked by the erase tool; 0 when there is none.
     MeasurementStore::Id ActiveEntry() const { return m_active; }
     void SetActiveEntry(MeasurementStore::Id id);
     MeasurementScale Scale() const;
-    /// The sample of a time series whose region is being changed; told once when that is done. Not owned.
+    /// The sample of a time series whose region is being changed. It is updated once, when that is done. Not
+    /// owned.
     TROIData* FLastModifiedROIData = nullptr;
     /// Paints the entries anew after FillIn.
     void Refresh() { Invalidate(); }
@@ -48,15 +49,16 @@ public:
 
     /// @name Calibration
     /// @{
-    /// From now on the user is asked for the true length of each distance drawn.
+    /// Begins a calibration: the user is asked for the true length of each distance drawn.
     void StartCalibration();
     void EndCalibration();
     bool IsCalibrating() const { return m_calibrating; }
-    /// Makes a line of the shown image `millimetres` long; the image's earlier calibration goes. False, and
-    /// nothing changes, unless the length is above 0 and the line at least a pixel long.
+    /// Calibrates the shown image so that this line is `millimetres` long, in place of an earlier
+    /// calibration. False, and nothing changes, unless the length is above 0 and the line at least a pixel
+    /// long.
     bool CalibrateFromLength(double millimetres, QPointF from, QPointF to);
-    /// Asks for the true length of a line in millimetres; 0 when there is no answer, or another image stands
-    /// here by then. A former length is the proposal. The view may be gone afterwards.
+    /// Asks for the true length of a line in millimetres, and proposes the `former` one. 0 when there is no
+    /// answer, or when the view has another image by then. The view may have been deleted afterwards.
     double AskForLength(double former = 0);
     void DeleteCalibrationOfImage();
     void DeleteAllCalibrations();
@@ -66,7 +68,7 @@ public:
     /// @{
     /// Shows the place of an image of another view; without geometry in common nothing is drawn.
     void SetScoutPilotDicomData(const DICOMdata& image);
-    /// Takes scout lines and cursor away.
+    /// Removes scout lines and cursor.
     void ClearImage();
     void SetCursor3D(bool on);
     /// Copies scout lines and 3D cursor to a new tile.
@@ -78,7 +80,7 @@ public:
 
 private:
     void Remove(const QList<MeasurementStore::Id>& ids);
-    /// Works out the values of the image's entries again, after a calibration was added or removed.
+    /// Computes the values of the image's entries again, after a calibration was added or removed.
     void RenewValues();
     void StoreChanged(const QString& sopUid, int frame);
     void Invalidate();

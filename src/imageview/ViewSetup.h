@@ -5,10 +5,11 @@
 class TdView;
 struct ReadingData;
 
-/// Gives views the shared lists and what the settings say. Call at each opening: settings may have changed.
+/// Gives views the shared lists and the values of the settings. Call at each opening, since settings may have
+/// changed.
 void SetUpViews(const QList<TdView*>& views, ReadingData& data);
 
-/// Colour and size of the texts, as the settings say now.
+/// Takes colour and size of the texts from the settings.
 void ApplyTextStyle(const QList<TdView*>& views);
 
 /// Sizes the picture cache by the setting and the free memory.

@@ -80,7 +80,7 @@ QWidget* pageWithButtons(QWidget* content, TButtonRow* buttons) {
     return page;
 }
 
-// The viewer on discs changes nothing.
+// Whether a row can be changed. In the viewer on discs none can.
 bool canEdit(const HeaderListModel& list, int row) {
     return !Folders::isDiscEdition() && list.CanEdit(row);
 }

@@ -22,21 +22,21 @@ struct HeaderChange {
     QString name, value;
 };
 
-/// Brings changes into files that are stored objects, and to whatever else knows their values. The owner of
-/// the window gives it.
+/// Writes changes into files that are stored objects, and updates everything else that has their values. The
+/// owner of the window provides it.
 class HeaderChanger {
 public:
     virtual ~HeaderChanger() = default;
     /// Whether all files of the study get the value.
     virtual bool ReachesStudy(const HeaderChange& change) const = 0;
-    /// Not done and without a reason: the user has said no.
+    /// The user has said no when `isDone` is false and `reason` is empty.
     using Then = std::function<void(bool isDone, const QString& reason)>;
     /// Changes all files or none. `then` may be called after the window has gone.
     virtual void Change(const HeaderChange& change, Then then) = 0;
 };
 
-/// The header of one DICOM file as a list, as a tree and in six values of one's choice. An administrator can
-/// change plain values in the file.
+/// Shows the header of a DICOM file as a list, as a tree and as six values that the user chooses. An
+/// administrator can change plain values in the file.
 class TDcmHeaderDumpForm : public TNyForm {
     Q_OBJECT
 public:
@@ -44,7 +44,7 @@ public:
     explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr, HeaderChanger* changer = nullptr);
     ~TDcmHeaderDumpForm() override;
 
-    /// For the page of a report the header of the report is shown.
+    /// Shows the header of a file; for the page of a report, that of the report.
     void ShowFile(const QString& fileName);
 
     void UpdateLanguage() override;

@@ -15,7 +15,8 @@ public:
     static DocumentPages OfPdf(const QByteArray& file);
 
     bool IsEmpty() const { return m_html.isEmpty() && m_pdf.isEmpty(); }
-    /// `page`: its size in points, 72 to the inch. At least 1, also for a file that cannot be read.
+    /// The number of pages, at least 1, also for a file that cannot be read. `page`: the size in points, 72
+    /// to the inch.
     int Count(QSizeF page) const;
     /// Paints a page, counted from 0, black on white into a place of any size; the proportions are kept.
     void Paint(QPainter& painter, int number, QSizeF page, const QRectF& place) const;

@@ -21,7 +21,8 @@ QString textOf(const QString& attribute, QChar from, QChar to) {
     return begin < 0 || end < begin ? QString() : attribute.mid(begin + 1, end - begin - 1);
 }
 
-// The study database knows the file by these: changed here alone, it would fit its row no more.
+// Whether the study database finds the file by this element. If it were changed in the file only, the file
+// would not match its row.
 bool namesTheObject(const TTagArray& tag) {
     return tag == Tag::SOPInstanceUID || tag == Tag::StudyInstanceUID || tag == Tag::SeriesInstanceUID;
 }

@@ -8,7 +8,7 @@
 #include "core/Tags.h"
 #include "dicom/DcmHdrObj.h"
 
-/// What both models tell HeaderDelegate beside their texts.
+/// The data of both models that HeaderDelegate needs beside their texts.
 enum HeaderRole {
     NumberRole = Qt::UserRole,  ///< "0010,0010", or the element alone
     NameRole,
@@ -17,8 +17,8 @@ enum HeaderRole {
     SignRole  ///< name of an icon
 };
 
-/// Whether the element says how the rest of the file is to be read, or which object it is. Changed alone, it
-/// makes the file unreadable or lost.
+/// Whether the element tells how to read the rest of the file, or which object it is. Changing it alone would
+/// make the file unreadable, or the database could not find it.
 bool IsFixed(TTagArray tag);
 
 /// All elements of a header, a row each: "0010,0010 [PatientName]" and the value.
@@ -49,7 +49,7 @@ private:
     QString m_attributeTitle, m_valueTitle;
 };
 
-/// The same as a tree: groups, elements, items, values. The header must live as long as the model shows it.
+/// A header as a tree: groups, elements, items, values. The header must live as long as the model shows it.
 class HeaderTreeModel : public QAbstractItemModel {
     Q_OBJECT
 public:

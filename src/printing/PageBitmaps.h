@@ -5,13 +5,13 @@
 #include <QString>
 #include <optional>
 
-/// Pages on their way to a printer.
+/// Prepares pictures of pages for printers.
 
 /// Pulls the values of all channels away from the middle, a negative amount towards it.
 void BitmapContrast(QImage& Bitmap, int Amount);
 /// Moves the values towards white, a negative amount towards black. 255 is all the way.
 void BitmapBrightness(QImage& Bitmap, int Amount);
-/// One grey byte for each pixel, row by row without gaps: what films take.
+/// One grey byte for each pixel, row by row without gaps, as film printers need it.
 QByteArray ConvertBitmapToMonochrome2(const QImage& Bitmap);
 
 /// A bitmap file in memory, as printers take it: the header with its colours, and the rows of pixels.

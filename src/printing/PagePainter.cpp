@@ -25,8 +25,8 @@ QFont headerFont(double size, bool bold) {
     return font;
 }
 
-// The part of the picture that the viewer showed, without the empty space beside it: a place of another shape
-// has other space.
+// The part of the picture that the viewer showed. Leaves out the empty space beside it, which depends on the
+// shape of the place.
 QRectF partOf(const std::optional<PRArea>& area, QSizeF picture) {
     const QRectF whole(0, 0, 1, 1);
     if (!area || picture.isEmpty()) return whole;

@@ -65,7 +65,7 @@ private:
     QRectF m_part{0, 0, 1, 1};  ///< as the viewer showed it
 };
 
-/// Paints tiles. Keep one for each place: it works out again only what has changed.
+/// Paints tiles. Keep one painter for each place, since it computes only changed parts again.
 class TilePainter {
 public:
     TilePainter() : m_layers(MakeLayers()) {}

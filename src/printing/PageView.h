@@ -7,8 +7,8 @@
 #include "picture/MouseTool.h"
 #include "printing/PagePainter.h"
 
-/// A page as it will be printed, as large as the widget lets it be. The mouse changes its images as it does
-/// in the viewer, drags them to other places or names those to remove; the pages belong to the window.
+/// Shows a page as it will be printed, as large as possible. The mouse changes its images as in the viewer,
+/// drags them to other places, or chooses images to remove. The pages belong to the window.
 class PageView : public QWidget {
     Q_OBJECT
 public:
@@ -22,7 +22,7 @@ public:
     explicit PageView(PrintPages& pages, QWidget* parent = nullptr);
     ~PageView() override;
 
-    /// Shows the page with the images that stand there now. Those that were shown already are not read again.
+    /// Shows the page with its present images. Images that were shown already are not read again.
     void ShowPage(int page);
     void SetTool(Tool tool);
     Tool CurrentTool() const { return m_tool; }

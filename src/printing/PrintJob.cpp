@@ -39,7 +39,7 @@ QString cancelled() {
     return text("PrintCancelled", "Cancelled");
 }
 
-// Files of an earlier job must never be taken for pages of this one.
+// Deletes the files of an earlier job, which must never be taken for pages of this one.
 void emptySpooler(const QString& folder) {
     if (!QDir().mkpath(folder)) {
         TLogger::getInstance()->LogError(
@@ -78,7 +78,7 @@ void checkSpace(const QString& firstPage, int others) {
         throw Trouble("NotEnoughSpace", "There is not enough disc space.");
 }
 
-// Prints the pages and deletes their files, however it ends: they name the patient.
+// Prints the pages. Deletes their files in any case, since they name the patient.
 void printFiles(const PrintTarget& target, const QStringList& files, const std::atomic<bool>& isCancelled) {
     const auto erase = qScopeGuard([&files] {
         for (const QString& file : files) QFile::remove(file);
@@ -108,7 +108,7 @@ void printFiles(const PrintTarget& target, const QStringList& files, const std::
         throw Trouble("PrintNotStarted", "The printer does not take the job.", refusal);
 }
 
-// What went wrong in `work`, for the UI thread to put into words; null when nothing did.
+// Runs `work` and returns its failure, which the UI thread puts into words; null after a success.
 template <class Work>
 std::shared_ptr<Trouble> troubleIn(const Work& work) {
     try {

@@ -8,7 +8,7 @@
 #include "network/BackgroundRequest.h"
 #include "printing/PrintPages.h"
 
-/// Where pages go to.
+/// The destination of printed pages.
 struct PrintTarget {
     enum Kind {
         Paper,  ///< a printer of the system
@@ -43,9 +43,9 @@ public:
     ~PrintJob() override;
 
     void Start();
-    /// The page under way is finished or given up, then Finished comes.
+    /// Cancels the job. The present page is finished or given up, then Finished is sent.
     void Cancel();
-    /// The paper is being printed: from now on the job cannot be cancelled.
+    /// Whether the paper is being printed. Then the job cannot be cancelled any more.
     bool IsPrinting() const { return m_isPrinting; }
     /// The page under way, counted from 1.
     int Page() const { return std::min(m_page + 1, m_count); }
@@ -58,8 +58,8 @@ signals:
     /// A film did not reach the printer, or the printer has not said what became of it. The job waits for
     /// Retry.
     void SendFailed(int page, const QString& reason, bool mayBeExposed);
-    /// `problem`: what the user does not know yet; empty when all pages were printed, or when he wanted no
-    /// more.
+    /// `problem`: a failure that the user does not know yet; empty when all pages were printed, or when he
+    /// has ended the job.
     void Finished(const QString& problem);
 
 private:

@@ -4,7 +4,7 @@
 #include <QString>
 #include <QStringList>
 
-/// How many images stand on a page: "2x3" are two columns and three rows, each 1 to 7.
+/// The number of images on a page: "2x3" means two columns and three rows, each 1 to 7.
 struct PrintLayout {
     int columns = 1, rows = 1;
 
@@ -16,7 +16,7 @@ bool IsValidPrintLayout(const QString& text);
 
 /// The user's layouts; the usual ones when the file is missing or holds none.
 QStringList LoadPrintLayouts(const QString& file);
-/// Writes them sorted; without any the file is deleted. Throws Error.
+/// Writes the layouts sorted, or deletes the file when there are none. Throws Error.
 void SavePrintLayouts(const QString& file, QStringList layouts);
 
 /// The film sizes as DICOM printers know them: "14INX17IN", "24CMX30CM", "A4".

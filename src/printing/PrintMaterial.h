@@ -5,8 +5,8 @@
 #include "database/StudyInfo.h"
 #include "picture/DisplayRules.h"
 
-/// What the preview prints from, handed over when it opens: copies, so that the viewer may go on to other
-/// studies, and nothing that is done to a page comes back to its views.
+/// The studies and images for the preview, set when it opens. They are copies, so that the viewer may go on
+/// to other studies, and changes to a page never reach its views.
 struct PrintMaterial {
     struct Series {
         QString uid;
@@ -14,7 +14,7 @@ struct PrintMaterial {
         bool isDocument = false;  ///< reports or PDF documents
     };
     struct Study {
-        TStudyInfo info;  ///< its caption stands above its images
+        TStudyInfo info;  ///< its caption is above its images
         QList<Series> series;
     };
     QList<Study> studies;  ///< all that are open: the selection may come from several
@@ -24,7 +24,7 @@ struct PrintMaterial {
     QList<FrameKey> selection;
     DisplayRules rules;
 
-    /// An HTML page. It is printed in place of images, on as many pages as it needs; `studies` then holds the
-    /// one that it tells of.
+    /// An HTML page that is printed in place of images, on as many pages as it needs. `studies` then holds
+    /// only the report's study.
     QString report;
 };

@@ -13,7 +13,7 @@
 /// Which images are printed.
 enum class PrintScope { Image, Series, Study, Selection };
 
-/// What pages look like, whatever stands on them.
+/// The look of pages, whatever their content.
 struct PageStyle {
     PrintLayout layout;
     QSizeF millimetres{210, 297};  ///< of the whole page's picture
@@ -27,7 +27,7 @@ struct PageStyle {
     int smallestHeader = 5;
     bool showTexts = true, showRuler = true;
     TextStyle texts;
-    QString notRealSize;  ///< stands on an image without a size in millimetres
+    QString notRealSize;  ///< shown on an image without a size in millimetres
 };
 
 /// An image, or a report or document, which may need several places.
@@ -68,7 +68,8 @@ public:
     };
     int Count() const;  ///< at least 1
     QList<Place> On(int page) const;
-    /// A page of a report or document has the whole sheet, whatever the layout of the images.
+    /// The style of a page. Pages of reports and documents get the whole sheet, whatever the layout of the
+    /// images.
     PageStyle StyleOf(int page) const;
     static PageStyle DocumentStyle(PageStyle style);
     /// The captions of all studies that have images on the page.

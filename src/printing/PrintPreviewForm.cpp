@@ -195,10 +195,11 @@ void TPrintPreviewForm::ImSelect2Click() {
     UpdatePage();
 }
 
-// A report says only when it is read how many places it needs: until then nothing can be printed.
+// Counts the places that documents need, which is known only when they have been read. Until then nothing can
+// be printed.
 void TPrintPreviewForm::EntriesChanged() {
     const int turn = ++m_measuring;
-    // A button that cannot be pressed for a moment gives its focus away, to whatever stands next.
+    // The button gets the focus back afterwards, since a disabled one loses it to the next widget.
     const bool hadFocus = PrintBtn->hasFocus();
     lbNoPrinter->setVisible(PrinterBox->IsDummy());
     PrintBtn->setEnabled(!m_pages.HasDocuments());
@@ -379,7 +380,7 @@ void TPrintPreviewForm::SettingsClick() {
     if (m_printer) {
         m_printer->setPageOrientation(IsLandscape() ? QPageLayout::Landscape : QPageLayout::Portrait);
         QPageSetupDialog dialog(m_printer.get(), this);
-        // Pages are pictures here, one on each sheet.
+        // The choice of pages per sheet is hidden, since each page is a picture for one sheet.
         if (auto* several = dialog.findChild<QWidget*>("pagesPerSheetButtonGroup")) several->hide();
         if (dialog.exec() != QDialog::Accepted) return;
         QualBox->setCurrentIndex(m_printer->pageLayout().orientation() == QPageLayout::Landscape);

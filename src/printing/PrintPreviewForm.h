@@ -32,9 +32,9 @@ public:
     explicit TPrintPreviewForm(QWidget* AOwner = nullptr);
     ~TPrintPreviewForm() override;
 
-    /// Before the window is shown.
+    /// Call before the window is shown.
     void SetMaterial(const PrintMaterial& material);
-    /// The lists of printers; again after a change of the DICOM printers.
+    /// Fills the list of printers. Call again after a change of the DICOM printers.
     void FillPrinters();
 
     void UpdateLanguage() override;
@@ -85,7 +85,7 @@ private:
     void SetPaper();
     void cbRealSizePrintClick();
     void ShowWarning();
-    void EnableControls();  ///< by what printer and images allow
+    void EnableControls();  ///< as printer and images allow
 
     // The job
     void PrintBtnClick();

@@ -1,4 +1,4 @@
-// How the window of the print preview is built.
+// Builds the window of the print preview.
 
 #include <QCheckBox>
 #include <QLineEdit>

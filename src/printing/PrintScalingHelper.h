@@ -8,8 +8,8 @@
 
 #include "picture/pixels/WindowChoice.h"
 
-/// What the user has done to the images of the pages: the part that a tile shows, and its window. Each holds
-/// for one image or for its whole series, as the scope says. A plain value, copied into a print job.
+/// The user's changes to the images of the pages: the part that a tile shows, and its window. Each holds for
+/// one image or for its whole series, as the scope says. A plain value, copied into a print job.
 class TPrintScalingHelper {
 public:
     enum class TScope { Image, Series };
@@ -20,7 +20,7 @@ public:
     void ResetZoomProperties() { m_parts.clear(); }
 
     TScope Scope() const { return m_scope; }
-    /// Another scope forgets the parts; windows stay.
+    /// Sets the scope. Another one than before deletes the parts; windows stay.
     void SetScope(TScope scope);
 
     std::optional<GreyWindow> WindowOf(const QString& image, const QString& series) const;

@@ -11,9 +11,9 @@ public:
     /// DICOM printers follow those of the system. When there are none at all, "Printer Dummy" is offered,
     /// whose pages become pictures in the spooler folder.
     void Fill(const QStringList& system, const QStringList& films);
-    /// Selects it; the first one when it is not there.
+    /// Selects this printer, or the first one when it is not listed.
     void Select(const QString& text);
-    /// A printer of the system, and not the dummy.
+    /// Whether a printer of the system is selected, and not the dummy.
     bool IsSystemPrinter() const;
     bool IsDummy() const;
     QString PrinterName() const { return Shown(currentText()); }

@@ -2,14 +2,15 @@
 
 #include "database/StudyInfo.h"
 
-/// What the report writer asks of the window that shows the study. The diagnostic window implements it.
+/// The interface by which the report writer uses the window that shows the study. The diagnostic window
+/// implements it.
 class IReportedStudy {
 public:
     virtual ~IReportedStudy() = default;
     virtual TStudyInfo ActiveStudy() const = 0;
     /// The image or report in the active view; may be empty.
     virtual QString ShownFile() const = 0;
-    /// A report was stored; `sent`: it is on its way to the study's archive already.
+    /// Called when a report was stored. `sent`: it is already being sent to the study's archive.
     virtual void ReportStored(const QString& file, const QString& studyUid, bool sent) = 0;
     /// Shows a line that disappears by itself.
     virtual void Tell(const QString& text) = 0;

@@ -4,7 +4,7 @@
 
 #include "ui/PreparedAnswers.h"
 
-/// The side of PreparedAnswers that the dialogs read.
+/// The prepared answers, as dialogs read them.
 struct PreparedAnswers::Script {
     QList<QMessageBox::StandardButton> buttons;
     QList<QStringList> files;

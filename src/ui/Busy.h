@@ -10,10 +10,10 @@ bool UserIsBusy();
 /// Whether keys write into the widget: a field, an editable list or a counter.
 bool TakesText(const QWidget* widget);
 
-/// Call before a window opens by itself: it would take the words that somebody is typing, and a blank among
-/// them as its answer. Returns when no key was pressed for a while, or at once after Enter, a shortcut or a
-/// click, which may have asked for the window. The application object calls WatchTyping, from which on keys
-/// are noticed.
+/// Call before a window opens by itself: it would get the words that somebody is typing, and take a blank as
+/// its answer. Returns when no key was pressed for a while, or at once after Enter, a shortcut or a click,
+/// which may have asked for the window. Notices keys only after WatchTyping, which the application object
+/// calls.
 void WaitForTyping();
 void WatchTyping();
 

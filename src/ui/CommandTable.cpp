@@ -35,7 +35,7 @@ QAction* CommandTable::Add(const Command& command) {
     if (!command.icon.isEmpty()) action->setIcon(NyIcon(command.icon));
     if (m_keys == Keys::Shortcuts) action->setShortcut(command.key);
     action->setCheckable(command.checked || !command.group.isEmpty());
-    action->setIconVisibleInMenu(!action->isCheckable());  // the tick needs the place
+    action->setIconVisibleInMenu(!action->isCheckable());  // the check mark takes its place
     if (!command.group.isEmpty()) Group(command.group)->addAction(action);
     ShowTexts(action);
     RefreshAction(action);
@@ -164,7 +164,7 @@ bool CommandTable::IsBlocked() const {
 
 void CommandTable::Run(QAction* action, const std::function<void()>& run) {
     const QPointer<CommandTable> alive(this);
-    // A key can arrive before the table was refreshed.
+    // `enabled` is asked again, since a key can arrive before the table was refreshed.
     const auto enabled = m_entries[action].enabled;
     if (run && !IsBlocked() && (!enabled || enabled())) run();
     if (alive) Refresh();

@@ -21,7 +21,7 @@ struct Command {
     QString caption{};  ///< English text of the menu entry, "&" before the access key
     QString hint{};     ///< English tool tip; empty: the caption
     QString icon{};     ///< file name in resources/icons without ending; empty: none
-    QString menu{};     ///< name of the menu that it stands in; empty: none
+    QString menu{};     ///< name of its menu; empty when it is in none
     QString group{};    ///< exclusive group, of which one command at most is checked; empty: none
     QKeySequence key{};
     std::function<void()> run{};
@@ -53,23 +53,24 @@ public:
     QAction* Find(const QString& name) const;
     /// All names of a command, the first being the objectName.
     QStringList Names(const QAction* action) const;
-    /// In order of addition: for the shortcut overview, the language file and the test that triggers each.
+    /// All commands in order of addition, for the shortcut overview, the language file and the test that
+    /// triggers each.
     QList<QAction*> All() const { return m_actions; }
 
     /// Makes a menu, or changes the caption of the menu that has this name. It is in the menu `parent`, else
     /// in the menu bar, unless `popup`.
     QMenu* AddMenu(const QString& name, const QString& caption, const QString& parent = {},
                    bool popup = false);
-    /// The menu of that name, made when it is new. Its entries stand in order of addition.
+    /// The menu with this name, which is made when it is missing. Its entries are in order of addition.
     QMenu* Menu(const QString& name);
     /// All menus by name, for the language file.
     QList<QMenu*> Menus() const { return m_menus; }
-    /// A line in a menu, and below it a heading when one is given; `name` is that of the heading.
+    /// Adds a line to a menu, and below it a heading when one is given. `name` is that of the heading.
     QAction* AddSeparator(const QString& menu, const QString& heading = {}, const QString& name = {});
     /// Puts the top menus into a menu bar, in order of addition.
     void FillMenuBar(QMenuBar* bar) const;
 
-    /// The captions of the menus that lead to a command, from the menu bar on; empty when it stands in none.
+    /// The captions of the menus that lead to a command, from the menu bar on; empty when it is in none.
     QStringList MenuPath(const QAction* action) const;
 
     /// Asks `enabled` and `checked` of every command.
@@ -82,9 +83,9 @@ public:
     void SetHint(QAction* action, const QString& hint);
     QString ShortCaption(const QAction* action) const;
     void SetShortCaption(QAction* action, const QString& shortCaption);
-    /// The key shown beside the command, for windows that handle keys themselves.
+    /// Shows a key beside the command, for windows that handle keys themselves.
     void ShowKey(QAction* action, const QKeySequence& key);
-    /// The command that shows this key, of several the one that is enabled; null when none does.
+    /// The command that shows this key; null when there is none. When there are several, the enabled one.
     QAction* WithKey(const QKeySequence& key) const;
     /// What the window itself does with a key: the caption of a command, else the answer of OtherKeys; empty
     /// when it does not use the key.

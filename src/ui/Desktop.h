@@ -6,7 +6,7 @@
 class QApplication;
 struct TMailSettings;
 
-/// Small questions to the desktop.
+/// Small functions that need the desktop.
 
 /// Makes the application object of a program with windows. A program that root has started reads root's own
 /// files for this moment, as one of them holds the right to the display.

@@ -14,7 +14,7 @@
 /// A new icon is one more file in resources/icons: 24 x 24 units, black lines 1.75 wide with round ends.
 QIcon NyIcon(const QString& name);
 
-/// The same drawing in a colour of its own: signs of messages, marks in tables.
+/// The icon in a fixed colour, for signs of messages and marks in tables.
 QIcon NyIcon(const QString& name, const QColor& color);
 
 /// `size` in device-independent pixels; the pixmap has that size times the ratio.

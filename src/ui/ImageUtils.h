@@ -3,20 +3,21 @@
 #include <QImage>
 #include <QString>
 
-/// Pictures of the windows: thumbnails, previews, captures. Pixels that are measured never pass here.
+/// Functions for pictures in windows: thumbnails, previews, captures. Not for pixels that are measured.
 
-/// Method 0 repeats or drops pixels, every other one smooths. False, and no change, for an empty picture.
+/// Changes the size. Method 0 repeats or drops pixels, every other one smooths. False, and no change, for an
+/// empty picture.
 bool ResampleBitmap(QImage& Bitmap, int NewWidth, int NewHeight, int Method);
 
 /// Puts the picture, its proportions kept, into the middle of one of the given size. An empty picture becomes
 /// a black one of 200 x 200.
 void FitBitmapToSize(QImage& Bitmap, int Width, int Height, const QColor& BackColor = Qt::black,
                      bool DrawFrame = true);
-/// The same, but an empty picture becomes one of the given size that says "No Image".
+/// Like FitBitmapToSize, but an empty picture becomes one of the given size that says "No Image".
 void DrawNoImagePlaceholder(QImage& Bitmap, int Width, int Height, const QColor& BackColor = Qt::black,
                             bool DrawFrame = true);
 
-/// A colour picture becomes one of 256 greys; false, and no change, for one that is grey or empty.
+/// Turns a colour picture into one of 256 greys. False, and no change, for a picture that is grey or empty.
 bool ConvertTo8BitGray(QImage& Bitmap);
 
 /// Replaces an existing file. False when it cannot be written; the old file is then still there.

@@ -47,7 +47,7 @@ qsizetype longest(TInputKind kind) {
     }
 }
 
-// A refusal is enough: Qt restores the text before the input.
+// Refuses wrong input, after which Qt restores the former text.
 class InputValidator : public QValidator {
 public:
     InputValidator(TInputKind kind, QObject* parent) : QValidator(parent), m_kind(kind) {}

@@ -50,7 +50,7 @@ public:
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override {
-        // Every change of the rows repaints the list.
+        // The label is updated when the list is painted, as every change of the rows repaints it.
         if (event->type() == QEvent::Paint) {
             const bool empty = !m_view->model() || m_view->model()->rowCount(m_view->rootIndex()) == 0;
             if (m_label->isHidden() == empty) m_label->setVisible(empty);

@@ -12,13 +12,13 @@ class TLocalSettings;
 
 /// What all lists have in common. Colours are those of the style; the views follow its changes.
 
-/// Rows alternate, whole rows are selected, captions at the left and shortened with dots, the last column
-/// takes the spare width.
+/// Gives a table the look of all lists: alternating rows, selection of whole rows, captions at the left and
+/// shortened with dots, spare width for the last column.
 void SetUpTable(QTableView* table);
-/// The same for a tree, with rows of one height.
+/// Gives a tree the look of all lists, with rows of one height.
 void SetUpTree(QTreeView* tree);
 
-/// A quiet line where the first row would be, shown while the list has none: "No studies found".
+/// Sets a quiet line that an empty list shows in place of the first row: "No studies found".
 void SetEmptyText(QAbstractItemView* view, const QString& text);
 
 /// True also for an empty list.

@@ -43,7 +43,8 @@ QList<QRect> workAreas() {
     return areas;
 }
 
-// The work area of a window's screen, or of all that it covers by a good part: the viewer can lie over two.
+// The work area of a window's screen, or of all screens that it covers by a good part, since the viewer can
+// cover two.
 QRect areaOf(const QRect& window) {
     QRect whole, most;
     for (const QRect& area : workAreas()) {
@@ -75,7 +76,7 @@ QPoint centeredIn(const QRect& area, const QSize& size) {
     return {area.x() + (area.width() - size.width()) / 2, area.y() + (area.height() - size.height()) / 2};
 }
 
-// A question on another monitor than the window that waits for its answer is not seen.
+// Moves a dialog to its owner's monitor, since a question on another one is easily missed.
 void joinOwner(TNyCustomForm& dialog) {
     const QWidget* owner = dialog.parentWidget() ? dialog.parentWidget()->window() : nullptr;
     if (!owner || !owner->isVisible() || !dialog.testAttribute(Qt::WA_Moved)) return;
@@ -278,7 +279,7 @@ void TNyForm::RestoreFormSizePos() {
     TFormSizePos place = *FFormSizePos;
     const bool placed = place.Left != TFormSizePos::NotPlaced && place.Top != TFormSizePos::NotPlaced;
     if (placed && !place.IsOnDesktop(workAreas())) {
-        // Its monitor is gone. The stored place stays for the day when it is back.
+        // The form's monitor is gone. The stored place is kept until the monitor is back.
         place.CenterOnMainScreen(QApplication::primaryScreen()->availableGeometry());
         m_screensChanged.start();
     }
@@ -315,7 +316,8 @@ void TNyForm::SaveWindowState() {
     FFormSizePos->State = isMaximized() ? Maximized : isMinimized() ? Minimized : Normal;
 }
 
-// A window that stays on top would cover the dialog that locks it, and could not be moved away.
+// Lets a window stay on top only while no dialog blocks it, since it would cover the dialog and could not be
+// moved away.
 bool TNyForm::event(QEvent* event) {
     const bool isBlocked = event->type() == QEvent::WindowBlocked;
     if ((isBlocked || event->type() == QEvent::WindowUnblocked) && windowHandle())

@@ -28,8 +28,8 @@ public:
     /// Shows the form and waits for its end. Returns QDialog::Accepted or Rejected, or what done() was given.
     /// Tests answer by PreparedAnswers.
     virtual int ShowModal();
-    /// Gives all texts of the present language; called again when the language changes. Forms that build
-    /// texts at run time override it and call the inherited one first.
+    /// Sets all texts in the present language; called again when the language changes. Forms that build texts
+    /// at run time override it and call the inherited one first.
     virtual void UpdateLanguage();
     /// The window's commands; made at the first call.
     CommandTable* Commands();
@@ -57,8 +57,8 @@ public:
     /// Whether Escape closes the form. Dialogs start with true, main windows with false.
     void SetCloseOnEscape(bool Value) { m_closeOnEscape = Value; }
 
-    /// A message in front of this form; returns the button. More can be said with ShowMessage
-    /// (MessageDialog.h).
+    /// Shows a message in front of this form and returns the button. ShowMessage (MessageDialog.h) has more
+    /// options.
     QMessageBox::StandardButton ShowMessageDialog(
         const QString& Text, const QString& Caption, QMessageBox::Icon DlgType,
         QMessageBox::StandardButtons Buttons,

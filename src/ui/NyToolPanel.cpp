@@ -128,7 +128,7 @@ void TNyToolPanel::RealignSlots() {
         QToolButton* button = GetBtnObj(slot);
         if (!button) continue;
         button->move(SlotLeft(slot), top);
-        button->raise();  // the focus goes from slot to slot
+        button->raise();  // so that Tab goes from slot to slot
         placed << button;
     }
     for (const Tool& tool : std::as_const(m_tools)) tool.button->setVisible(placed.contains(tool.button));

@@ -28,7 +28,7 @@ public:
     void SetVariant(const QString& name, QAction* action);
     /// Sets the menu that the corner of a tool opens; null takes the corner away.
     void SetMenu(const QString& name, QMenu* menu);
-    /// A button of its own at the right end: "Close".
+    /// Adds a button at the right end, such as "Close".
     void AddEndButton(QAction* action);
 
     /// Reads section "BottomBar" of the layout file; what it lacks gets the defaults, those of the reduced
@@ -41,20 +41,20 @@ public:
     /// Writes the section into the file; false when that fails.
     bool SaveStateToIni(const QString& IniPath) const;
 
-    /// Puts a tool into a slot; the tool that stood there is not moved elsewhere. Unknown names change
-    /// nothing.
+    /// Puts a tool into a slot. The former tool is not moved elsewhere. Unknown names change nothing.
     void UpdateBtnSlot(int ButtonIndex, const QString& ButtonName);
     void RealignSlots();
 
     int NumberOfVisibleButtons() const { return FNumberOfVisibleButtons; }
     void SetNumberOfVisibleButtons(int Value);  ///< 0 to 12; others are ignored
-    /// A bar over two monitors: the slots are centred on the left half (1) or the right half (2).
+    /// For a bar over two monitors, whose slots are centred on the left half (1) or the right half (2).
     void SetDualMonitor(bool Value);
     void SetMonitor(int Value);
     /// Edge of a button without its frame: the setting ToolButtonSize.
     void SetButtonSize(int ToolButtonSize);
 
-    /// By slot: "INVALID", null or an empty text when the slot is not visible.
+    /// Name, button and tool tip of the tool in a slot; "INVALID", null or an empty text when the slot is not
+    /// visible.
     QString GetBtnName(int Slot) const;
     QToolButton* GetBtnObj(int Slot) const;
     QString GetBtnHint(int Slot) const;

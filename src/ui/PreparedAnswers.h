@@ -21,11 +21,11 @@ public:
     PreparedAnswers(const PreparedAnswers&) = delete;
     PreparedAnswers& operator=(const PreparedAnswers&) = delete;
 
-    /// For the next message.
+    /// Prepares the answer to the next message.
     PreparedAnswers& Press(QMessageBox::StandardButton button);
-    /// For the next file dialog; an empty list cancels it.
+    /// Prepares the answer to the next file dialog; an empty list cancels it.
     PreparedAnswers& Choose(const QStringList& files);
-    /// For the next modal form: uses it as a person would and returns its result.
+    /// Prepares a function for the next modal form, which uses it as a person would and returns its result.
     PreparedAnswers& Use(std::function<int(QDialog&)> person);
 
     /// What was asked so far: texts of messages, captions of file dialogs, objectNames of forms.

@@ -20,7 +20,7 @@ struct NamedKey {
     const char* name;
 };
 
-// Letters, digits and function keys follow from their codes.
+// Keys whose code differs from Qt's. Letters, digits and function keys are computed.
 constexpr NamedKey namedKeys[] = {
     {13, Qt::Key_Return, "Return Key"},      {19, Qt::Key_Pause, "Pause Key"},
     {27, Qt::Key_Escape, "Escape Key"},      {33, Qt::Key_PageUp, "Page Up Key "},

@@ -25,13 +25,13 @@ public:
 
     /// The bound command, or null.
     QAction* FindShortCut(int Key, int AdditionalKey) const;
-    /// The same for a pressed key. Ctrl and Alt together count as none.
+    /// The command bound to a pressed key, or null. Ctrl and Alt together count as none.
     QAction* FindShortCut(const QKeyEvent& event) const;
 
     struct Binding {
         int Key = 0, AddKey = 0;
         QAction* Item = nullptr;  ///< null when the command does not exist
-        QString Description;      ///< its caption
+        QString Description;      ///< the command's caption
     };
     int Count() const;
     Binding GetSCAtIndex(int Index) const;
@@ -41,7 +41,7 @@ public:
 
     static QString GetKeyString(int Key);  ///< "F1", "Arrow Up Key"; empty for a key that cannot be bound
     static int GetKeyValue(const QString& Text);  ///< 0 for no key
-    static QStringList FillKeyList();             ///< what the user may choose from
+    static QStringList FillKeyList();             ///< the keys that the user may choose from
     static QKeySequence ToSequence(int Key, int AdditionalKey);
     /// The code of a pressed key; 0 for one that has none.
     static int KeyCode(const QKeyEvent& event);

@@ -65,7 +65,7 @@ struct LoadedStyle {
     StyleColors colors;
 };
 
-// Nothing when the file lacks an entry or has something else in place of a colour.
+// Reads a style file. Nothing when it lacks an entry, or has an entry that is no colour.
 std::optional<LoadedStyle> readStyle(const QString& path) {
     const IniFile file(path);
     LoadedStyle style{file.ReadString("Style", "Name"), {}};
@@ -84,7 +84,7 @@ StyleColors builtInStyle(bool dark) {
     return readStyle(dark ? ":/styles/TessaroDark.vsf" : ":/styles/TessaroLight.vsf").value().colors;
 }
 
-// The desktop's own palette, before this program set one.
+// Whether the desktop's own palette is dark. The first call must come before this program sets a palette.
 bool desktopIsDark() {
     static const bool dark = QApplication::palette().color(QPalette::Window).lightness() < 128;
     return dark;

@@ -7,15 +7,15 @@
 
 class TColorSettings;
 
-/// The colours of the style in use. The first fifteen stand in the style files; the last five are derived.
+/// The colours of the style in use. The first fifteen come from the style files; the last five are derived.
 /// Windows take colours by palette role (Window, Base, Text, Highlight; PlaceholderText is Muted) and follow
-/// a change of style by themselves. These fields are for what a delegate or an own paintEvent draws.
+/// a change of style by themselves. Use these fields in delegates and paint events.
 struct StyleColors {
     QColor Window, WindowText, Disabled, Base, AlternateBase, Text, Button, ButtonHot, BevelLight,
         BevelShadow, Highlight, HighlightText, Menu, ToolTip, Link;
     QColor Muted, Warning, Danger, Success, TextOnHot;
 
-    /// Of the style in use; valid until the next change of style.
+    /// The colours of the style in use; valid until the next change of style.
     static const StyleColors& Current();
     bool IsDark() const { return Window.lightness() < 128; }
 };
@@ -43,6 +43,6 @@ private:
     QHash<QString, StyleColors> m_styles;
 };
 
-/// The steps at the program's start and after a change in the settings: loads the styles of the installation,
-/// hands their names to the settings, applies the chosen style, font size and table colours.
+/// Applies the chosen style, font size and table colours, at the program's start and after a change in the
+/// settings. Loads the styles of the installation before, and hands their names to the settings.
 void ApplyVCLStyle();

@@ -36,7 +36,7 @@ constexpr std::pair<QStyle::StandardPixmap, const char*> icons[] = {
     {QStyle::SP_FileLinkIcon, "document"},
 };
 
-// One line, and only while the keyboard is used.
+// Draws the focus as one line, and only while the keyboard is used.
 void drawFocus(const QStyleOption& option, QPainter& painter) {
     if (!(option.state & QStyle::State_KeyboardFocusChange)) return;
     painter.setPen(StyleColors::Current().Link);
@@ -44,7 +44,7 @@ void drawFocus(const QStyleOption& option, QPainter& painter) {
     painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
 }
 
-// An arrow where there is something to unfold, no lines.
+// Draws an arrow for a row that can be unfolded, but no lines.
 void drawBranch(const QStyleOption& option, QPainter& painter) {
     if (!(option.state & QStyle::State_Children)) return;
     constexpr int arrowSize = 12;
@@ -81,7 +81,7 @@ int SuiteStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWid
 }
 
 int SuiteStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
-    // As in the style sheet, so that captions begin where the texts below them begin.
+    // The padding of cells in the style sheet, so that captions begin where the texts below them begin.
     constexpr int cellPadding = 6;
     if (metric == PM_FocusFrameHMargin) return cellPadding - 1;
     if (metric == PM_SplitterWidth) return 1;  // Qt widens the grip

@@ -2,7 +2,7 @@
 
 #include <QProxyStyle>
 
-/// Fusion with the few things that a style sheet cannot say: Windows.qss does the rest.
+/// Qt's style Fusion with the few changes that a style sheet cannot make. Windows.qss makes all others.
 class SuiteStyle : public QProxyStyle {
     Q_OBJECT
 public:
@@ -15,7 +15,7 @@ public:
                        const QWidget* widget) const override;
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override;
-    /// Signs of messages, and what Qt's file dialog shows.
+    /// The icons of messages and of Qt's file dialog.
     QIcon standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const override;
 
     using QProxyStyle::polish;

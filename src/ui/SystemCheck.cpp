@@ -18,7 +18,7 @@ constexpr QSize smallestScreen(1024, 720);
 const QString toolkitVersion = QStringLiteral("4.1.0.0");
 const QString paragraph = QStringLiteral("\n\n");
 
-// Runs before the language file is loaded for the windows.
+// A text in the user's language, read from the file itself, since it is not loaded for the windows yet.
 QString localized(const TNyInfo& info, const char* key, const char* english) {
     return IniFile(info.GetCustomIniPath()).ReadString("Localize", key, english);
 }
@@ -32,7 +32,7 @@ bool userGoesOn(const QString& text) {
 
 bool screenComplies(const TNyInfo& info) {
     const QScreen* screen = QGuiApplication::primaryScreen();
-    // As many pixels as the screen has, whatever the scaling.
+    // The screen's size in its own pixels, whatever the scaling.
     const QSize size = (QSizeF(screen->size()) * screen->devicePixelRatio()).toSize();
     if (size.width() < smallestScreen.width() || size.height() < smallestScreen.height()) {
         const QString text = localized(

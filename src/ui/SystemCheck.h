@@ -2,10 +2,10 @@
 
 class TNyInfo;
 
-/// At the program's start: whether this workstation can show images and the installation is complete. Each
-/// failure is shown to the user, who may go on with a small screen or few colours.
+/// Checks at the program's start whether this workstation can show images and the installation is complete.
+/// Each failure is shown to the user, who may go on with a small screen or few colours.
 class TSystemCheck {
 public:
-    /// False: the program ends without a further message.
+    /// False when the program has to end. It needs no further message.
     static bool Complies(const TNyInfo& info);
 };

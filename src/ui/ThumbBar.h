@@ -19,7 +19,7 @@ struct TThumbImage {
     QString Count{};        ///< drawn in the corner: "12", "1/40"
     QString SeriesInstanceUID{};
     bool IsMemberOfSequenceGroup = false;  ///< gets the multi-phase button
-    int Monitor = 0;                       ///< 1 or 2: a small monitor stands in front of Count
+    int Monitor = 0;                       ///< 1 or 2: a small monitor is drawn in front of Count
     bool IsPale = false;                   ///< the series is in no view
 };
 
@@ -53,7 +53,7 @@ public:
     QString FocusedThumbID() const;
     QString FullFocusedThumbID() const { return FFocusedThumbID; }
 
-    /// All by thumb ID; an unknown one gives a null image, an empty text, 0.
+    /// The values of a thumbnail by its ID; an unknown ID gives a null image, an empty text or 0.
     QImage GetThumb(const QString& ID) const;
     QString GetThumbDescription(const QString& ID) const;
     QString GetSerInstUID(const QString& ID) const;
@@ -64,9 +64,9 @@ public:
     QStringList GetAllSeriesDescriptions() const;
     QStringList GetAllSeriesThumbIDs() const;
 
-    /// The thin bar at the lower edge, for a retrieve that brings more series.
+    /// Shows or hides the thin bar at the lower edge, for a retrieve that brings more series.
     void ShowProgressBar(bool Enable);
-    /// 0 of 0 means: busy, end unknown.
+    /// 0 of 0 means that the end is not known.
     void SetProgress(int position, int maximum);
 
     void SetShowNumberOfImages(bool Value);

@@ -2,8 +2,7 @@
 
 #include <QByteArray>
 
-/// What the module "vendor" holds: pictures and pages of the product. Empty without the module or the
-/// resource.
+/// A picture or page of the product from the module "vendor". Empty without the module or the resource.
 QByteArray VendorResource(const char* name);
 /// The banner for discs and pages that patients get, in the program's language when the product has it.
 QByteArray VendorBanner();

@@ -16,7 +16,7 @@ public:
 
     bool FAllowCalibration = true;  ///< otherwise the dialog only says why not
 
-    /// The image has regions with spacings of their own.
+    /// Says whether the image has regions with spacings of their own.
     void SetUltrasoundRegions(bool present);
     void SetValue(double millimetres);
     double Value() const;  ///< 0 for a text that is no number

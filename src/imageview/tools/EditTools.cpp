@@ -124,7 +124,7 @@ private:
         view.Marking().Refresh();
     }
 
-    // A click on an annotation asks for its text again.
+    // Asks again for the text of an annotation that was clicked.
     static void EditText(TdView& view, MeasurementStore::Id id, MeasurementEntry annotation) {
         const QPointer<TdView> guard(&view);
         TAnnotationQueryForm form(view.window());
@@ -134,7 +134,8 @@ private:
         view.FMeasureList->Replace(id, annotation);
     }
 
-    // The line stays where it was drawn to while its length is asked for. The tool may be gone afterwards.
+    // Asks for the true length of a moved line, which stays where it is meanwhile. The tool may have been
+    // deleted afterwards.
     static void CalibrateAnew(TdView& view, const QList<MeasurementStore::Id>& group,
                               const QList<MeasurementEntry> original, const QList<QPointF> line) {
         const QPointer<TdView> guard(&view);

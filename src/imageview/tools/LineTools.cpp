@@ -14,7 +14,7 @@ struct DrawnLine {
     QPointF from, to;
 };
 
-// One line or two, each a drag.
+// Measures with one line or two, each drawn by a drag.
 class LinesTool : public Tool {
 public:
     explicit LinesTool(int number)
@@ -86,7 +86,7 @@ private:
         return ToolGesture::Made(view, kind, drawn);
     }
 
-    // The line stays on the view while its length is asked for.
+    // Asks for the true length of the line, which stays on the view meanwhile.
     void Calibrate(TdView& view) {
         const DrawnLine line = m_lines.first();
         const QPointer<TdView> guard(&view);
@@ -106,7 +106,8 @@ private:
     const std::shared_ptr<void> m_alive = std::make_shared<char>();  // expires with the tool
 };
 
-// The drag begins at the text and ends at what it names. Without a drag there is no arrow.
+// Adds a text with an arrow. The drag begins at the text and ends at the arrow's head. After a click there is
+// no arrow.
 class AnnotationTool : public Tool {
 public:
     explicit AnnotationTool(int number) : m_number(number) {}
@@ -130,7 +131,7 @@ public:
         m_drawing = false;
         const bool arrow = ToolGesture::IsDrag(m_pressed, event.screen);
         const QPointF head = arrow ? ToolGesture::ImagePoint(view, event) : m_line.from;
-        // The image may change behind the dialog: the entry names the one that was pointed at.
+        // The entries are made before the dialog opens, since the image may change behind it.
         QList<MeasurementEntry> entries =
             ToolGesture::Made(view, ToolGesture::KindOn(view, m_number), {m_line.from, head});
 

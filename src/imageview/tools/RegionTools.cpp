@@ -21,7 +21,7 @@ void finishRegion(TdView& view, const MeasurementEntry& region) {
     ToolGesture::Finish(view);
 }
 
-// Values of a region need an image with density.
+// Whether the measurement is possible here, as values of a region need an image with density.
 bool canMeasure(const TdView& view, const MeasurementKind& kind) {
     return !kind.facts.isRegion || ToolGesture::HasDensity(view);
 }
@@ -103,7 +103,7 @@ private:
     bool m_drawing = false;
 };
 
-// Each press sets a corner; the next edge follows the mouse.
+// Draws a polygon. Each press sets a corner; the next edge follows the mouse.
 class PolygonTool : public Tool {
 public:
     explicit PolygonTool(const MeasurementKind& kind) : m_kind(kind) {}
@@ -130,7 +130,7 @@ public:
         view.update();
     }
 
-    // The first press of the double click has set the last corner already.
+    // Ends the polygon, whose last corner was set by the first press of the double click.
     bool doubleClick(TdView& view, const ToolEvent&) override {
         if (!isBusy()) return false;
         Close(view);

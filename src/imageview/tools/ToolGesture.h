@@ -9,18 +9,18 @@
 
 class MeasurementKind;
 
-/// What the tools that measure have in common.
+/// Functions that the tools share.
 namespace ToolGesture {
 
 inline constexpr int ShortestDrag = 3;  ///< screen pixels; less was a click
 
-/// The place that an event means, kept inside the image.
+/// The place of an event, kept inside the image.
 QPointF ImagePoint(const TdView& view, const ToolEvent& event);
-/// The nearest corner of a pixel there.
+/// The corner of a pixel that is nearest to the event.
 QPoint PixelCorner(const TdView& view, const ToolEvent& event);
 bool IsDrag(QPoint from, QPoint to);
-/// What a drag of the mouse makes of a window: to the right wider, downwards brighter, which is a lower
-/// centre. `unit` is the WindowUnit of the image.
+/// The window after a drag of the mouse: wider to the right, and brighter downwards, with a lower centre.
+/// `unit` is the WindowUnit of the image.
 GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse, double unit);
 /// The factor by which a drag changes the zoom: below 1 when it went down, above 1 when it went up.
 double DraggedZoom(int down);
@@ -35,7 +35,7 @@ QList<MeasurementEntry> Made(const TdView& view, const MeasurementKind& kind, co
 void Finish(TdView& view, const QList<MeasurementEntry>& entries);
 void Finish(TdView& view);
 
-/// Draws what the finished measurement would look like.
+/// Draws the entry as the finished measurement would look.
 void Preview(QPainter& painter, const TdView& view, const MeasurementEntry& entry);
 void PreviewLine(QPainter& painter, const TdView& view, QPointF from, QPointF to);
 

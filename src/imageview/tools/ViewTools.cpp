@@ -42,7 +42,7 @@ public:
         m_moved = false;
     }
 
-    // The next image gets the change, and the drag goes on from there: cine runs while its window is set.
+    // Keeps the change for the next image, where the drag goes on, since cine runs while its window is set.
     void leaveImage(TdView& view) override {
         keep(view);
         m_begins = true;
@@ -87,7 +87,7 @@ public:
         const bool zooms =
             event.modifiers.testFlag(Qt::ShiftModifier) || event.buttons.testFlag(Qt::RightButton);
         if (zooms) {
-            // Small steps would be lost in whole percents: they wait for the next move.
+            // The zoom changes by whole percents, so smaller steps wait for the next move.
             const double percent = view.Display().ImageZoomPct() * ToolGesture::DraggedZoom(step.y());
             if (int(std::nearbyint(percent)) == view.Display().ImageZoomPct() && step.y() != 0) return;
             view.Display().ZoomTo(percent, m_pressed);
@@ -155,7 +155,7 @@ private:
     bool m_active = false;
 };
 
-// Turns the picture until the drawn line stands upright.
+// Turns the picture until the drawn line is vertical.
 class RotateTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {

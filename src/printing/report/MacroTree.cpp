@@ -15,7 +15,8 @@
 
 namespace {
 
-// XML knows no other control characters; word processors bring vertical tabs along.
+// The text without control characters that XML cannot store. Vertical tabs, which come from word processors,
+// become line breaks.
 QString storable(QString text) {
     text.replace(QChar(0x0B), '\n');
     text.removeIf([](QChar c) { return c.unicode() < 32 && c != '\n' && c != '\t'; });
@@ -202,7 +203,8 @@ void MacroTree::Show(const QList<Module>& modules) {
     QHash<QStringList, QStandardItem*> nodes{{{}, invisibleRootItem()}};
     for (const Module& module : modules) {
         QStandardItem* parent = nodes.value(module.path.mid(0, module.path.size() - 1));
-        if (!parent) parent = invisibleRootItem();  // somebody has deleted it; what was added below it stays
+        if (!parent)
+            parent = invisibleRootItem();  // another user has deleted the parent; modules added below it stay
         QStandardItem* node = MakeNode(module.name, module.text);
         parent->appendRow(node);
         nodes.insert(module.path, node);

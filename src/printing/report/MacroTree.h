@@ -13,8 +13,9 @@ public:
     using QStandardItemModel::QStandardItemModel;
 
     void Load(const QString& xmlFile, const QString& olderFile);
-    /// Brings what has changed here into the file, and what others have changed there meanwhile into this
-    /// tree. False when it cannot be written. A file that could not be read was kept under another name.
+    /// Writes the changes made here into the file, and takes over those that others have made there
+    /// meanwhile. False when the file cannot be written. A file that could not be read was kept under another
+    /// name.
     bool Save(const QString& xmlFile);
 
     static QStandardItem* MakeNode(const QString& name, const QString& text);

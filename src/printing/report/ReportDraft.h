@@ -9,7 +9,7 @@
 /// when the report is saved or discarded, and stays when the program ends in any other way. UI thread.
 struct ReportDraft {
     QString studyUid;
-    QString study;   ///< for people: whose it is
+    QString study;   ///< patient and study for people
     QString report;  ///< the stored report that is changed; empty: a new one
     ReportText text;
     ReportText began;  ///< what that report held before
@@ -18,6 +18,6 @@ struct ReportDraft {
     void Keep() const;
     static void Remove(const QString& studyUid);
     static std::optional<ReportDraft> Of(const QString& studyUid);
-    /// What earlier sessions have left, the latest first.
+    /// The drafts that earlier sessions have left, the latest first.
     static QList<ReportDraft> All();
 };

@@ -17,7 +17,7 @@ void ReportEdit::InsertModule(QString module) {
     insertPlainText(module);
 }
 
-// The viewer passes on what is typed there. A text that is folded away unfolds for it.
+// Unfolds a hidden text when a key reaches it, since the viewer passes on the keys that are typed there.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
     for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
@@ -25,12 +25,12 @@ bool ReportEdit::event(QEvent* event) {
     return TTextEdit::event(event);
 }
 
-// A dropped module goes to the caret, wherever the mouse is.
+// Inserts a dropped module at the caret, wherever the mouse is.
 void ReportEdit::dropEvent(QDropEvent* event) {
     if (isReadOnly()) return;
     InsertModule(event->mimeData()->text());
     event->acceptProposedAction();
-    // The base class ends its own drag state, without another text.
+    // The base class gets a drop without a text, which only ends its own drag state.
     QMimeData nothing;
     QDropEvent end(event->position(), event->possibleActions(), &nothing, event->buttons(),
                    event->modifiers());

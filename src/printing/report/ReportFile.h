@@ -5,7 +5,7 @@
 
 #include "dicom/DcmSRObj.h"
 
-/// What a physician has written, apart from any window.
+/// The content of a report as the physician has written it.
 struct ReportText {
     QString technique, observation, summary;
     QString observer, verifier, institution;

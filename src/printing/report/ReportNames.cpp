@@ -137,7 +137,7 @@ void ReportNames::ForgetMissing() {
     for (QComboBox* field : m_fields) Mark(field, "marked", false);
 }
 
-// The verifier is not among them: that name signs, and computers are shared.
+// The verifier's name is not kept, since it signs the report, and computers are shared.
 ReportText ReportNames::OfUser() {
     const IniFile own(TConfig::GetInstance()->GetInfo()->GetPersonalIniPath());
     ReportText report;

@@ -24,7 +24,7 @@ public:
     /// Observer, verifier, institution.
     const QList<QComboBox*>& Fields() const { return m_fields; }
 
-    /// The names that the user finds again in the next report.
+    /// Read and store the names with which the user's next report begins.
     static ReportText OfUser();
     static void KeepForUser(const ReportText& report);
 

@@ -5,7 +5,7 @@
 class TTextEdit;
 class QLineEdit;
 
-/// Name and text of one text module.
+/// Asks for name and text of a text module.
 class TReportPresetsForm : public TNyCustomForm {
     Q_OBJECT
 public:

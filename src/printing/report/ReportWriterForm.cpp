@@ -57,7 +57,7 @@ QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
 }
 
-// An object that names patient and study: a report only when there is nothing else.
+// A file that names patient and study. It is a report only when there is no other object.
 QString firstFileOf(const QString& studyUid) {
     QString report;
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid))
@@ -93,7 +93,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
       tmAssignNewDCMObject(new QTimer(this)),
       m_keepSoon(new QTimer(this)) {
     setWindowTitle("Report");
-    // A dialog stands above the window that owns it, also while somebody works there.
+    // The window is a dialog, so that it stays above its owner, also while somebody works there.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     setMinimumSize(least);
     SetWorking(this, true);  // whoever opens other studies asks about it first
@@ -196,8 +196,8 @@ void TReportWriterForm::SaveWindowState() {
     if (m_modules->isExpanded()) place.SetHorSplit(m_body->sizes().last());
 }
 
-// From text to text and on to the names. What only arranges the window comes last: a key that was meant for a
-// text folds nothing away.
+// Sets the order of the Tab key: from text to text and on to the names. Controls that only arrange the window
+// come last, so that a key meant for a text folds nothing away.
 void TReportWriterForm::OrderKeys() {
     QWidgetList order(m_texts.begin(), m_texts.end());
     for (QComboBox* name : m_names->Fields()) order << name;
@@ -462,7 +462,7 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
     ArrangeTitle();
 }
 
-// In a narrow window the date stands below the name: neither is ever cut.
+// Puts the date below the name in a narrow window, so that neither is ever cut.
 void TReportWriterForm::ArrangeTitle() {
     constexpr int gap = 32, tools = 260;
     for (const QWidget* label : {lbPatientName, m_studyDate}) label->ensurePolished();  // their own font
@@ -509,7 +509,7 @@ void TReportWriterForm::ContentChanged() {
     if (isVisible() && !m_keepSoon->isActive()) m_keepSoon->start(keepAfterMs);
 }
 
-// Keeps what is not saved: nobody is asked when the computer fails or the session ends.
+// Keeps unsaved text in a draft, since nobody is asked when the computer fails or the session ends.
 void TReportWriterForm::KeepDraft() {
     if (!IsBeingWritten()) return ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
     ReportDraft{FStudyInfo.StudyInstanceUID, named(FStudyInfo), m_writesOn ? m_base : QString(), Text(),

@@ -20,8 +20,8 @@ class ReportNames;
 class TextModules;
 class TFoldPanel;
 
-/// Here the physician writes the report of the study that the diagnostic window showed when it was opened. It
-/// stays with this study when the reader goes on to others.
+/// The window in which the physician writes the report of a study. It begins with the study in the diagnostic
+/// window, and stays with it when the reader goes on to others.
 class TReportWriterForm : public TNyForm {
     Q_OBJECT
 public:
@@ -41,7 +41,7 @@ public:
     /// Call before the study leaves the screen. Asks about a text that has not been saved; false when the
     /// physician goes on writing. `reason`: why the question comes, when the physician has not caused it.
     bool MayEnd(const QString& reason = {});
-    /// What is printed, as HTML: a stored text with the time at which it was stored. Throws Error.
+    /// The page for printing, as HTML. A stored text has the time at which it was stored. Throws Error.
     QString Page() const;
     /// The text that was worked on last; null while none is open, or none can be changed.
     QWidget* TextField() const;
@@ -101,13 +101,13 @@ private:
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
     ReportText m_stored;      ///< the text as it was saved last
-    ReportText m_began;       ///< the same, read back from the file
+    ReportText m_began;       ///< the saved text, read back from the file
     bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false;
 
     QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state;
     std::array<ReportEdit*, 3> m_texts{};  ///< memTec, memObservation, memConclusion
-    ReportEdit* m_lastText;                ///< that had the focus
+    ReportEdit* m_lastText;                ///< the text that had the focus last
     std::array<TFoldPanel*, 3> m_panels{};
     QBoxLayout* m_title;
     QLayout* m_status;

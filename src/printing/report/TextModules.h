@@ -13,8 +13,7 @@ public:
 
     /// Reads the stored modules, unless changes are left that could not be stored.
     void Load();
-    /// Each change is stored at once. This tries once more what could not be stored; false when it fails
-    /// again.
+    /// Tries again to store changes that could not be stored at once. False when that fails.
     bool Keep();
     /// The list of modules, for focus and font.
     QWidget* Tree() const;

@@ -20,7 +20,7 @@ void TCompCtrl::SetEnabled(bool Value) {
         qApp->removeEventFilter(this);
 }
 
-// The container's own child that lies there, so that parts of a control stay together.
+// The container's direct child at this point, so that parts of a control stay together.
 QWidget* TCompCtrl::ControlAt(const QPoint& globalPosition) const {
     QWidget* control = m_container->childAt(m_container->mapFromGlobal(globalPosition));
     while (control && control->parentWidget() != m_container) control = control->parentWidget();

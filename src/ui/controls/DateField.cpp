@@ -51,7 +51,7 @@ void TDateField::keyPressEvent(QKeyEvent* event) {
 
 void TDateField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
-    // A window sets the focus here when the date is wrong: it is typed anew.
+    // When a window sets the focus because of a wrong date, the text is selected, so that typing replaces it.
     const bool isLed = event->reason() == Qt::OtherFocusReason;
     if (isLed) selectAll();
     m_selectsAtClick = isLed || event->reason() == Qt::MouseFocusReason;

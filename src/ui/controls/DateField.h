@@ -3,8 +3,8 @@
 #include <QDate>
 #include <QLineEdit>
 
-/// A date: typed as people write it here, or chosen from a calendar. What is no date is marked when the field
-/// is left. A click into the field selects what is there, the next one chooses a place in it.
+/// A field for a date, which is typed in the local form or chosen from a calendar. A wrong text is marked
+/// when the field is left. A click into the field selects its text, the next one sets the caret.
 class TDateField : public QLineEdit {
     Q_OBJECT
 public:

@@ -27,7 +27,7 @@ public:
     bool isExpanded() const { return !isCollapsed(); }
     void SetFoldStatus(TFoldStatus Value);
 
-    /// Width or height to come back to. Follows the unfolded panel's size.
+    /// The width or height for unfolding. Follows the unfolded panel's size.
     int LastDim() const { return FLastDim; }
     void SetLastDim(int Value);
     /// Width or height of the folded strip.

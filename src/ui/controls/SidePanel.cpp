@@ -62,7 +62,7 @@ void TSidePanel::SetToolbarMode(int Value) {
     QAction* action = m_items[Value].button->defaultAction();
     if (!action->isEnabled()) return;
     const QSignalBlocker blocker(this);
-    // A click would switch off the button that is on already.
+    // A button that is on is switched off first, since the click would do that.
     if (action->isCheckable()) action->setChecked(false);
     action->trigger();
 }

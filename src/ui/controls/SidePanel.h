@@ -21,7 +21,7 @@ public:
     /// all.
     QToolButton* AddFoot(QAction* action);
 
-    /// The place of the button chosen last.
+    /// The number of the button chosen last.
     int ToolbarMode() const { return FToolbarMode; }
     /// Chooses a button as a click would, but without OnButtonSelect. A disabled one keeps the old choice; a
     /// place without a button checks none.
@@ -32,7 +32,7 @@ public:
     QSize sizeHint() const override;
 
 signals:
-    void OnButtonSelect(int Index, QAction* action);  ///< the user has chosen it
+    void OnButtonSelect(int Index, QAction* action);  ///< the user has chosen a button
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

@@ -167,7 +167,7 @@ void TNyMaterialSpeedButton::SetIcon(const QString& AIconString, int AFontSize) 
 void SetCornerMenu(QToolButton* button, QMenu* menu) {
     button->setMenu(menu);
     button->setPopupMode(QToolButton::MenuButtonPopup);
-    // Nobody tells the button that the mouse has left it while the menu was open.
+    // The button does not notice by itself that the mouse has left it while the menu was open.
     QObject::connect(menu, &QMenu::aboutToHide, button, [button] {
         if (button->rect().contains(button->mapFromGlobal(QCursor::pos()))) return;
         button->setAttribute(Qt::WA_UnderMouse, false);

@@ -8,8 +8,8 @@
 
 class QMenu;
 
-/// A field for a number in a range. "-" anywhere turns the sign; "." and "," both give the decimal separator
-/// of the locale. Equal limits mean none.
+/// A field for a number in a range. "-" anywhere changes the sign; "." and "," both give the decimal
+/// separator of the locale. Equal limits mean no range.
 class TNumEdit : public QLineEdit {
     Q_OBJECT
 public:

@@ -2,9 +2,9 @@
 
 #include <QPlainTextEdit>
 
-/// The text field of all windows: plain text of any length. What is pasted or dropped without a text in it
-/// changes nothing; QPlainTextEdit itself ends the program then (Qt 6.4). "Undo" takes back word by word, not
-/// all that was typed since the last click.
+/// The text field of all windows: plain text of any length. Ignores pasted and dropped data without a text,
+/// at which QPlainTextEdit itself crashes (Qt 6.4). "Undo" takes back word by word, not all that was typed
+/// since the last click.
 class TTextEdit : public QPlainTextEdit {
     Q_OBJECT
 public:

@@ -4,8 +4,8 @@
 #include <QString>
 #include <optional>
 
-/// What a dragged series carries from a thumbnail bar to the place where it is dropped. A drop handler asks
-/// From() and gets nothing for every other drag.
+/// The data of a series that is dragged from a thumbnail bar. A drop handler calls From(), which returns
+/// nothing for any other drag.
 struct ThumbDrag {
     QString ThumbID;
     QString StudyInstanceUID;

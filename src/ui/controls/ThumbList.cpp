@@ -35,7 +35,7 @@ private:
     ThumbList* m_list;
 };
 
-// White with a dark edge: readable on any picture.
+// Paints the count with a dark edge, so that it can be read on any picture.
 void paintCount(QPainter* painter, QPoint topLeft, const TThumbImage& thumb) {
     QFont font = painter->font();
     font.setBold(true);
@@ -151,7 +151,7 @@ QSize ThumbList::CellSize() const {
 }
 
 QRect ThumbList::PictureRect(const QRect& cell) const {
-    // The view gives cells its own height.
+    // The picture is centred, since the view can make a cell higher than it.
     const int size = CellSize().width();
     const int top = cell.y() + qMax(0, cell.height() - CellSize().height()) / 2;
     return QRect(cell.x(), top, size, size)

@@ -19,7 +19,7 @@ public:
     void SetZIPPasswordCaption();
     /// Shows "Wrong password!" at the next showing only.
     void SetShowPasswordIsWrong() { ShowPasswordIsWrong = true; }
-    /// What was entered; empty after Cancel.
+    /// The password that was entered; empty after Cancel.
     QString Password() const;
 
     /// Whether settings may be changed: true without an administrator password, and once it was entered in

@@ -90,7 +90,7 @@ bool TLightBoxForm::eventFilter(QObject* watched, QEvent* event) {
     if (watched != m_contents || event->type() != QEvent::MouseButtonRelease)
         return TNyForm::eventFilter(watched, event);
     const auto button = static_cast<QMouseEvent*>(event)->button();
-    // After the contents have dealt with the click.
+    // Queued, so that the contents handle the click first.
     if (button == Qt::RightButton) QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
     if (button == Qt::LeftButton)
         QMetaObject::invokeMethod(this, &TLightBoxForm::FormClick, Qt::QueuedConnection);

@@ -11,7 +11,7 @@ class TLightBoxForm : public TNyForm {
 public:
     explicit TLightBoxForm(QWidget* AOwner);
 
-    /// The form owns the widget; the one before is deleted.
+    /// Sets the widget in the window. The form owns it, and deletes the former one.
     void SetContents(QWidget* contents);
     QWidget* Contents() const { return m_contents; }
 

@@ -6,7 +6,7 @@ class QLabel;
 class QProgressBar;
 class QPushButton;
 
-/// Tells how far a longer piece of work is, and lets the user stop it. The window behind it can be used.
+/// Shows the progress of longer work, and lets the user stop it. The window behind it can be used.
 class TWorkProgressForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -26,7 +26,7 @@ void setLoaded(std::shared_ptr<const IniFile> texts) {
     loaded.swap(texts);
 }
 
-// Qt's own texts: file dialogs, the edit menu of fields.
+// Translates Qt's own texts: file dialogs, the edit menu of fields.
 void translateQt(const QString& language) {
     static QTranslator* translator = nullptr;
     if (translator) QCoreApplication::removeTranslator(translator);
@@ -44,8 +44,8 @@ void translateQt(const QString& language) {
     }
 }
 
-// An installation keeps its copy of a language file for years, while new windows bring new texts: what the
-// copy lacks comes from the file that was shipped.
+// Adds texts that the installation's copy of a language file lacks, from the file that was shipped. The copy
+// is kept for years, while new windows bring new texts.
 void fillGaps(IniFile& texts) {
     const IniFile shipped(Folders::languages() + texts.ReadString("General", "Language") + ".ini");
     for (const QString& section : shipped.ReadSections())
@@ -66,7 +66,7 @@ void ForgetLanguage() {
 }
 
 std::optional<QString> LanguageEntry(const IniFile* ini, const QString& section, const QString& key) {
-    // What a file may hold in place of a text, to say that it has none.
+    // An entry with this value counts as missing, so a file can say that it has no text.
     static const QString noText = QStringLiteral("{A7879CB1-A161-489D-BDE4-78FC26FFBE8D}");
     const QString text = ini ? ini->ReadString(section, key, noText) : noText;
     return text == noText ? std::nullopt : std::optional(text);
@@ -110,10 +110,11 @@ bool ReadLanguageIni(const QString& FileName) {
             QStringLiteral("%1 could not be loaded.").arg(QFileInfo(FileName).fileName()));
     if (texts) fillGaps(*texts);
     setLoaded(texts);
-    // Before the windows get their texts: Qt notifies each of them, and some then take Qt's own texts.
+    // This comes before the windows get their texts, since Qt notifies each of them, and some then take Qt's
+    // own texts.
     translateQt(texts ? texts->ReadString("General", "Language") : QString());
 
-    // A form may delete what it holds and make it anew.
+    // The pointers are guarded, since a form may delete its widgets and make them anew.
     QList<QPointer<QWidget>> windows;
     for (QWidget* widget : QApplication::allWidgets())
         if (qobject_cast<TNyCustomForm*>(widget) || (widget->isWindow() && !widget->parentWidget()))

@@ -12,15 +12,15 @@ class QWidget;
 /// The loaded language file; null: every text stays English. It never changes: another language is another
 /// object. Any thread.
 std::shared_ptr<const IniFile> LanguageFile();
-/// Texts that are asked for from now on are English.
+/// Forgets the language file, so that later texts are English.
 void ForgetLanguage();
 
-/// Texts that code builds. Any thread: workers write on pictures, too.
+/// Translates texts that code builds. Any thread, as workers write on pictures, too.
 class TNyLocalize {
 public:
     /// The text of `Key` in section "Localize", `Default` when the file or the key is missing.
     static QString Localize(const QString& Key, const QString& Default);
-    /// The same for a key of a form's own section: Localize("MailSettingsForm",
+    /// The text of a key in a form's own section: Localize("MailSettingsForm",
     /// "MailSettingsForm.Localize.Lines[2]", "Light (lossless)").
     static QString Localize(const QString& Form, const QString& Key, const QString& Default);
 };

@@ -83,7 +83,7 @@ std::optional<QString> captionOf(QWidget* widget) {
     return {};
 }
 
-// Without "&" for a label that has no field: it would be shown there.
+// The text for a widget. Removes "&" for a label without a field, which would show it.
 QString fitting(QWidget* widget, const QString& text) {
     auto* label = qobject_cast<QLabel*>(widget);
     return label && !label->buddy() ? QString(text).remove('&') : text;
@@ -120,7 +120,7 @@ void setCaption(QWidget* widget, const QString& text) {
     }
 }
 
-// A list's entries are replaced one by one: their number and the chosen one stay.
+// Translates a list's entries one by one, so that their number and the chosen one stay.
 template <class Get, class Set>
 void localizeItems(QObject* list, const Section& section, int count, Get get, Set set) {
     for (int i = 0; i < count; ++i) {
@@ -201,7 +201,7 @@ bool holdsData(const QWidget* widget) {
             qobject_cast<const QLineEdit*>(widget));
 }
 
-// Everything that the form holds, but not what windows inside it hold: those have sections of their own.
+// Translates all widgets in a form, except those in windows inside it, which have sections of their own.
 void localizeTree(QObject* parent, const Section& section) {
     for (QObject* child : parent->children()) {
         if (auto* table = qobject_cast<CommandTable*>(child)) localizeCommands(*table, section);

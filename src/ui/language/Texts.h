@@ -3,13 +3,13 @@
 #include <QString>
 #include <QStringList>
 
-/// Texts on their way into widgets, which read some characters as marks.
+/// Prepares texts for widgets, which treat some characters as marks.
 
 /// A caption as plain text: "&Open..." gives "Open", "Black && White" gives "Black & White".
 QString WithoutAccessKey(const QString& caption);
 /// A text from outside (name, series description) as caption of a menu entry, button or tab.
 QString AsCaption(const QString& text);
-/// A text from outside at a length that people read: the rest gives way to dots.
+/// A text from outside, cut to a length that people read. Dots replace the rest.
 QString Shortened(const QString& text);
 /// A text from outside as tool tip: never read as HTML, and no larger than a screen.
 QString ToolTipText(const QString& text);

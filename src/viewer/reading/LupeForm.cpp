@@ -100,8 +100,7 @@ void TLupeForm::Follow(TdView* view, QPoint position) {
         CurrViewer = view;
         for (auto signal : {&TdView::StateChanged, &TdView::OnFilenameChange})
             connect(view, signal, this, &TLupeForm::CalculateFOV);
-        connect(view, &QObject::destroyed, this,
-                [this] { Image->clear(); });  // the view can be a tile, which is deleted
+        connect(view, &QObject::destroyed, this, [this] { Image->clear(); });  // tiles are deleted
     }
     CurrMousePos = position;
     CalculateFOV();
