@@ -19,8 +19,8 @@ public:
 
     struct Opening {
         bool append = false;
-        std::function<QString()>
-            asked;                   ///< names the patient that another program wants to show, for a notice
+        /// Names the patient that another program wants to show, for a notice.
+        std::function<QString()> asked;
         std::function<void()> open;  ///< opens the studies; it calls Waits first
     };
     /// True when the reader is busy: `open` is called later, unless Clear comes before. A reader who is

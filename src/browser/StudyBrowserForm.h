@@ -221,8 +221,8 @@ private:
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first
     QList<TFoldPanel*> m_foldedWhileEmpty;
-    bool m_foldsByWidth =
-        false;  ///< the patient list folds in a narrow window, until the user folds or opens it
+    /// The patient list folds in a narrow window, until the user folds or opens it.
+    bool m_foldsByWidth = false;
     QList<std::function<bool()>> m_workers;  ///< each tells whether a window is working
     bool m_nothingAsked = true;              ///< no search since the page was chosen
     QString m_emptyReason;  ///< shown in the empty list; without a text it says that no study was found

@@ -21,8 +21,8 @@ public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    std::function<QStringList()>
-        StudiesWithNewFindings;  ///< studies with findings that are not stored yet; may be null
+    /// Studies with findings that are not stored yet; may be null.
+    std::function<QStringList()> StudiesWithNewFindings;
     std::function<void(const QStringList& seriesUids)> DiscardFindings;
 
     bool IsPossible() const;

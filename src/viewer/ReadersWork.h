@@ -56,8 +56,8 @@ public:
     /// @name Findings that are not stored
     /// @{
     std::function<bool()> MayEndProgram;  ///< asks whether they may be lost
-    std::function<bool(const QStringList& studyUids)>
-        MayChange;  ///< asks about the findings of these studies
+    /// Asks about the findings of these studies.
+    std::function<bool(const QStringList& studyUids)> MayChange;
     std::function<QStringList()> StudiesWithNewFindings;
     /// Whether the reader's work on the series is being written. Until it is, the files of the series are out
     /// of date.

@@ -66,12 +66,12 @@ private:
     SeriesPlacement& m_placement;
     QHash<std::pair<QString, int>, Known> m_pictures;  ///< by series and sub-sequence
     QHash<QString, QList<SeriesPlace>> m_phases;       ///< by study
-    QHash<const TThumbBar*, QStringList>
-        m_shown;  ///< the contents of a bar, which is built anew only when they differ
+    /// The contents of a bar, which is built anew only when they differ.
+    QHash<const TThumbBar*, QStringList> m_shown;
     QList<SeriesPlace> m_wanted;
     std::shared_ptr<FrameLoader> m_loader;
-    QMultiHash<QString, SeriesPlace>
-        m_awaited;  ///< series that wait for their picture, by the image that the loader reads
+    /// Series that wait for their picture, by the image that the loader reads.
+    QMultiHash<QString, SeriesPlace> m_awaited;
     QTimer m_start;
     std::shared_ptr<std::atomic<int>> m_generation = std::make_shared<std::atomic<int>>(0);
     QThreadPool m_workers;

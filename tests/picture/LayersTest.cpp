@@ -79,8 +79,8 @@ TEST_F(Layers, WholePicturesAreAsTallAndWideAsThePatient) {
     mr.columnSpacing = 0.5;
     mr.rowSpacing = 1;
     ViewState state = Open(mr);
-    state.grey.width = state.grey.center =
-        1;  // white, except the first pixel and the area beside the picture
+    // White, except the first pixel and the area beside the picture.
+    state.grey.width = state.grey.center = 1;
     for (double angle : {0, 90, 30}) {
         state.angle = angle;
         const QImage picture = RenderWhole(state, ViewLayer::Picture).convertToFormat(QImage::Format_RGB32);

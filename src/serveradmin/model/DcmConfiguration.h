@@ -27,8 +27,8 @@ public:
             std::string imagebox;   ///< empty: GetDefaultDatabasePath
             std::string database;   ///< empty: the image box; "direct": nothing is registered
             int storageformat = 0;  ///< 0 in the syntax of storagexfer, 1 as received
-            int storagexfer =
-                0;  ///< 0 explicit, 1 implicit, 2 JPEG, 3 JPEG 2000, 4 JPEG-LS, 5 RLE; all lossless
+            /// 0 explicit, 1 implicit, 2 JPEG, 3 JPEG 2000, 4 JPEG-LS, 5 RLE; all lossless.
+            int storagexfer = 0;
 
             bool operator==(const General&) const = default;
         } general;

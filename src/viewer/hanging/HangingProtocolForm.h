@@ -21,8 +21,8 @@ public:
     struct Material {
         QString file;
         QString olderFile{};  ///< its protocols can be deleted, but new ones are not saved there
-        HangingProtocol
-            layout;  ///< the present screen, with an entry for each series that a protocol can name
+        /// The present screen, with an entry for each series that a protocol can name.
+        HangingProtocol layout;
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
         std::optional<StoredProtocol> shown{};  ///< the protocol on the screen

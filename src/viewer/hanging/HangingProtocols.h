@@ -119,8 +119,8 @@ private:
     QList<Awaited> m_awaited;
     std::unique_ptr<QObject> m_waits = std::make_unique<QObject>();  ///< owns the connections of whenShown
     QStringList m_tools;                                             ///< of the alternative in use
-    std::optional<bool>
-        m_readersAutoContrast;  ///< restored for studies without a protocol; set while one is in use
+    /// Restored for studies without a protocol; set while one is in use.
+    std::optional<bool> m_readersAutoContrast;
     QMenu* HPPopup = nullptr;
     bool m_hasToolBar = false;  ///< the tool panel shows a protocol's tools
 };
