@@ -32,7 +32,7 @@ public:
     bool IsOpen() const { return m_database != nullptr; }
     bool IsEmpty() const;
 
-    // Finding. Rows hold texts as people read them; TStudyInfo::StudyDay and the like return them as values
+    // Finding. Rows hold texts as people read them; TStudyInfo::StudyDay and the like return dates as values
     /// The studies that fit the filter, which is typed as in the search mask. `onlyStudy` restricts the
     /// search to one study.
     SharedStudies Find(const TStudyInfo& filter, const QString& onlyStudy = {}) const;

@@ -124,7 +124,8 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside && !object.original.isEmpty()) continue;
-        // The copy can be missing, since a refused import of the same object may have deleted it.
+        // The copy can be missing in its place, too, since a refused import of the same object may have
+        // deleted it.
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy) && QFileInfo::exists(object.place))
             isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&

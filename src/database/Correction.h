@@ -26,8 +26,8 @@ public:
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
-    /// Moves the copies into their places. If the program is killed from here on, the next start completes
-    /// the correction.
+    /// Moves the copies into their places. If the program is killed after the copies have reached the disc,
+    /// the next start completes the correction.
     void TakePlaces(const QList<Object>& objects);
     /// Ends the correction: erases the originals, and the pages and pictures that were made from them. If the
     /// program is killed meanwhile, the next start erases the rest.

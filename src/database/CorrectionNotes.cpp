@@ -54,7 +54,8 @@ struct Entry {
     bool isAnonymous = false, keepsDocuments = false;
     QString otherPerson;  // in an anonymous study, the one name of everybody but the patient
 
-    // Whether a corrected object had this name and ID. `study`: the one that the arriving object names.
+    // Whether a corrected object had this name and ID. One of the two is enough when the study is anonymous.
+    // `study`: the one that the arriving object names.
     bool Knows(const QString& study, const PatientIdentity& patient) const {
         const auto isKnown = [&](TTagArray tag, const QString& text) {
             return known.contains(hashOf(study, tag, text));

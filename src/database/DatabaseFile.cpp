@@ -163,7 +163,8 @@ std::string existingFile(const QString& folder) {
     return file.fileName().toStdString();
 }
 
-// Tries until no other process is busy, since SQLite does not wait here when the file is new.
+// Tries again for some time while another process is busy, since SQLite does not wait here when the file is
+// new.
 void useWriteAheadJournal(SQLite::Database& database) {
     QElapsedTimer elapsed;
     elapsed.start();

@@ -21,7 +21,8 @@ public:
     /// Moves a file or folder out of its place in the image box. False when that fails, but true when there
     /// is none.
     bool take(const QString& path);
-    /// Has a worker erase the files after the commit. The worker calls `then` when the space is free.
+    /// Call after the commit. A worker erases the files and calls `then` when the space is free. `then` is
+    /// not called when there are no files.
     void eraseAfterCommit(std::function<void()> then);
 
     static bool anyIn(const ImageBox& box);

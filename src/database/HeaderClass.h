@@ -23,7 +23,7 @@ public:
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
     /// Like ReadImageHeader, but reads raw data, too: they have rows like all objects that the server stores.
     bool ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const;
-    /// Like the function above, for a header that has been read already.
+    /// Like the first ReadImageHeader, for a header that has been read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
     /// Appends one row for each study that a DICOMDIR references. It is marked when none of its images is

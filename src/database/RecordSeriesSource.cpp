@@ -22,7 +22,8 @@ namespace {
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
 int claimedFrames(const TImageInfo& image) {
-    constexpr int unsuspicious = 1000;  // above it, the size of the file has to confirm the number
+    // The records of a DICOMDIR can claim any number. Above this one, the size of the file has to confirm it.
+    constexpr int unsuspicious = 1000;
     const qint64 claimed = image.NumberOfFrames.toLongLong();
     return claimed <= unsuspicious ? BelievableFrames(claimed)
                                    : BelievableFrames(claimed, QFileInfo(image.ImgFilename).size());
