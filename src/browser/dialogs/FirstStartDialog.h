@@ -7,7 +7,7 @@ class QLabel;
 class QLineEdit;
 
 /// Asks for title and port of the local storage server and the language of the windows, before the first
-/// image comes. OK stores the three values in the settings.
+/// image comes. "Accept" stores the three values in the settings.
 class TFirstStartDialog : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -16,8 +16,8 @@ class QSlider;
 class QVBoxLayout;
 
 /// The settings of this workstation: look, sizes, character sets, work after a retrieve, and access to the
-/// local storage server's data. Style, language and dim factor are seen at once; only "Save settings" stores
-/// them.
+/// local storage server's data. Style, language and dim factor are seen at once, but everything is stored by
+/// "Save settings" only.
 class TLocaleSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -10,7 +10,7 @@ class QLabel;
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// In tests, returns the focused answer unless another one was prepared, as messages do.
+    /// In tests, returns the focused answer, unless PreparedAnswers::Use has prepared a user.
     int ShowModal() override;
 
 protected:

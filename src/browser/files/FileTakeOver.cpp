@@ -17,7 +17,9 @@ struct FileTakeOver::Placing {
         std::optional<PlacedFile> file;
         QString problem;
     };
-    static constexpr size_t most = 60;  // placed files that wait for their rows
+    // Placed files that wait for their rows. There is a limit, so that the image box does not fill up with
+    // them.
+    static constexpr size_t most = 60;
 
     Placing(const QStringList& files, const PlacingOptions& options, int workers)
         : files(files), options(options), workers(workers) {}

@@ -34,7 +34,7 @@ public:
     std::function<void(std::function<void()> change)> WhenListMayChange = [](const auto& change) {
         change();
     };
-    /// Ends a search of archives. The rows that have come stay, and `then` is not called.
+    /// Ends a search of archives. Its rows in the list stay, and `then` is not called.
     void Cancel();
     bool IsRunning() const { return !m_waiting.isEmpty(); }
     /// The archives for which the present search still waits, and those that have failed.
