@@ -43,7 +43,7 @@ private:
     std::unique_ptr<TPriorManager> FPriorManager;
     QSet<QString> m_searched;   ///< patients that need no search until other studies are opened
     QString m_searchedPatient;  ///< the patient of the last search
-    /// Studies that are being fetched; the first will be shown beside the main one.
+    /// The prior studies opened last, until the first of them is here to be shown beside the main one.
     QStringList m_toStandBeside;
     int m_opening = 0;  ///< grows when other studies are opened
 };

@@ -162,8 +162,8 @@ QLayout* TAviWriterForm::MakeFields() {
     return content;
 }
 
-// Fits height and width to each other. Compressors need sides that are multiples of 4, some players widths
-// that are multiples of 8.
+// Fits the height to the width. Compressors need sides that are multiples of 4, some players widths that are
+// multiples of 8.
 void TAviWriterForm::FollowWidth() {
     const QSignalBlocker quiet(m_height);
     m_height->setValue(qMax(4, qRound(m_width->value() * FRatio / 4) * 4));

@@ -17,8 +17,8 @@ struct PhaseRegion {
 /// One region in all phases.
 using TROIDataSeries = QList<PhaseRegion>;
 
-/// The mean values of one region over time, in seconds from the first phase on. When the times do not differ,
-/// the numbers of the phases take their place.
+/// The mean values of one region over time, in seconds from the first phase on. When a time is unknown, or
+/// two phases have the same, the numbers of the phases take their place.
 struct TimeCurve {
     QList<QPointF> points{};
     bool overTime = false;

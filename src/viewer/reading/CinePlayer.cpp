@@ -132,7 +132,7 @@ void CinePlayer::Stop() {
     m_steps.Drop();
     for (TdView* each : m_views.Views()) each->Display().SetCineOverlay(false);
     m_view->FCineModeActive = false;
-    m_backwards = false;  // the next film begins forwards
+    m_backwards = false;  // the next film, which can be another patient's, begins forwards
     pnCine->hide();
     enter(State::Stopped);
 }

@@ -28,7 +28,8 @@ public:
     void Stop();
     const TdView* View() const { return m_view; }  ///< the view that plays or has played last
 
-    /// Sets the images for each second: backwards when negative, and 0 stops the film.
+    /// Sets the images for each second: backwards when negative. With 0 the film stands still, but is not
+    /// ended.
     void SetSpeed(int speed);
     int Speed() const;
     int Interval() const { return m_interval; }  ///< ms; 0: none
