@@ -13,7 +13,8 @@ public:
 
     /// Reads the stored modules, unless changes are left that could not be stored.
     void Load();
-    /// Tries again to store changes that could not be stored at once. False when that fails.
+    /// Each change is stored at once. Keep tries again when that has failed, and returns false when it fails
+    /// again.
     bool Keep();
     /// The list of modules, for focus and font.
     QWidget* Tree() const;
