@@ -20,8 +20,8 @@ bool isParallel(const Vec3& normal, const VolumeSlice& slice) {
 // The normal that more than half of the slices have.
 std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) {
     Vec3 candidate;
-    size_t lead =
-        0;  // slices with another normal are subtracted, so only the last candidate can be a majority
+    // Slices with another normal are subtracted, so that only the last candidate can be a majority.
+    size_t lead = 0;
     for (const VolumeSlice* slice : slices) {
         if (lead == 0) candidate = NormalOf(slice->plane);
         isParallel(candidate, *slice) ? ++lead : --lead;
