@@ -196,7 +196,8 @@ bool isUnspaced(const QString& word) {
     return word.contains(scripts);
 }
 
-// The pattern of a name's word in a PlainText. A short word counts only with a capital: "No", not "no".
+// The pattern of a name's word in a PlainText. A short word counts only with a capital: "No", not "no". So
+// does a short form of a longer one: of "Loew" also "loew" is found, but not "low".
 QString patternOf(const QString& word) {
     const QString letters = ComparableWord(word);
     const bool isShort = letters.size() <= 3;
@@ -205,7 +206,8 @@ QString patternOf(const QString& word) {
         spelled << (QStringView(u"AOU").contains(letter) ? letter + QString("E?") : letter);
     if (!isShort) return spelled.join(R"((?:['`´‘’ʼ\p{Pd}]| (?-i:(?=\p{Lu})))?)");
     const QString capitals = spelled.join(QString());
-    return "(?-i:" + capitals.left(1) + capitals.mid(1).toLower() + '|' + capitals + ')';
+    const QString whole = word.size() > 3 ? '|' + PlainLetters(word) : QString();
+    return "(?-i:" + capitals.left(1) + capitals.mid(1).toLower() + '|' + capitals + ')' + whole;
 }
 
 // A text without accents: "Fur Muller" for "Für Müller".

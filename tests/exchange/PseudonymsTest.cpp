@@ -183,8 +183,9 @@ TEST(Pseudonyms, NoSpellingOfANameStays) {
                  {"NGUYEN^DUC", "Nguyễn Đức", "*** ***"},
                  {"SUKARNO", "Herr Sukarno", "Herr ***"},
                  {"Bär^Uwe", "Baer, Uwe, 5 bar, uwe", "***, ***, 5 bar, uwe"},
+                 {"BAER^JOEL", "fr. baer, Bär, joel, 5 bar", "fr. ***, ***, ***, 5 bar"},
                  {"NOÉ^ANNA", "No change. Noe, Noé", "No change. ***, ***"},
-                 {"LOEW^ANNA", "low signal, Löw, Loew", "low signal, ***, ***"},
+                 {"LOEW^ANNA", "low signal, Löw, Loew, loew", "low signal, ***, ***, ***"},
                  {"Андрей^Анна", "АНДРЕЙ", "***"},
                  {"MICHAELIS^ANNA", "Für Michälis: Größe", "Für ***: Größe"}};
     for (const auto& one : cases) {
