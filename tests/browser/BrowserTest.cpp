@@ -1525,17 +1525,24 @@ TEST_F(Browser, ACallWithANumberThatTwoPatientsHaveOpensNeither) {
     line.SetCommandLine(
         "/pid\x7F"
         "1003");
+    TCommandLineParser ofOnePatient;
+    const QString file = installation.path("holm.gdt");
+    WriteFile(file, "01330001003\r\n0133101Holm\r\n0123102Ida\r\n017310329021960\r\n");
+    ofOnePatient.SetCommandLine("/g" + QString(QChar(0x7F)) + file);
     TRisStudyRecord record;
     record.PatientID = "1003";
-    for (const bool byRecord : {false, true}) {
+    const std::function<void()> ways[] = {[&] { calls.RemoteOpenStudy(line, false); },
+                                          [&] { calls.RemoteOpenStudy(ofOnePatient, false); },
+                                          [&] { calls.OpenRisStudy(record); }};
+    for (size_t way = 0; way < std::size(ways); ++way) {
         form->ShowStatus({});
-        byRecord ? calls.OpenRisStudy(record) : void(calls.RemoteOpenStudy(line, false));
-        EXPECT_TRUE(until([&] { return List().Count() == 2; })) << byRecord;
-        EXPECT_EQ(Opened(), QStringList()) << byRecord;
-        EXPECT_EQ(List().TickedCount(), 0) << byRecord;
+        ways[way]();
+        EXPECT_TRUE(until([&] { return List().Count() == 2; })) << way;
+        EXPECT_EQ(Opened(), QStringList()) << way;
+        EXPECT_EQ(List().TickedCount(), 0) << way;
         EXPECT_EQ(form->findChild<QLabel*>("lblStatusEvent")->text(),
                   "Several patients have this number: choose")
-            << byRecord;
+            << way;
     }
 }
 

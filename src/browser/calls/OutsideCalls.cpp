@@ -205,7 +205,9 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
         return ShowList(end, message, append);
     };
     if (found.isEmpty()) return show(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound));
-    // The ID can belong to another patient, when it was mistyped or two systems have given it.
+    if (keys.StudyInstanceUIDs.isEmpty() && areOfSeveral(found, keys))
+        return show(CallEnd::List, choosePatient());
+    // The ID can belong to another patient, when it was mistyped or another system has given it.
     for (const SharedStudy& study : found)
         if (patient && Compare(study->Patient(), patient->Patient()) == PatientMatch::Another)
             return show(CallEnd::List,
@@ -213,8 +215,6 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
                                                                "The call is for %s, but this patient ID "
                                                                "is that of %s"),
                                          {NameAndBirthDate(*patient), NameAndBirthDate(*study)}));
-    if (keys.StudyInstanceUIDs.isEmpty() && areOfSeveral(found, keys))
-        return show(CallEnd::List, choosePatient());
     if (patient && found.size() > info().GetCustomSettings()->GDTMaxAutoOpenStudies)
         return show(CallEnd::List,
                     TNyLocalize::Localize("ChooseStudies", "The patient has %d studies: choose")
