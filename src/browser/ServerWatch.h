@@ -39,8 +39,8 @@ signals:
     void Changed();
     void Told(const QString& news);
     void Beaten();  ///< after each beat, whatever it found
-    void
-    ConfigurationChanged();  ///< the server's settings have changed, or its configuration program has run
+    /// The server's settings have changed, or its configuration program has run.
+    void ConfigurationChanged();
 
 private:
     struct Answer {

@@ -248,8 +248,8 @@ private:
 
     FramePlane planeOf(const TImageInfo& image, int frame) const {
         const FramePlane plane = makePlane(image.ImOrPat, image.ImPosPat);
-        if (plane.valid && framesOf(image) == 1)
-            return plane;  // each frame of a multi-frame file has its own plane
+        // Each frame of a multi-frame file has its own plane.
+        if (plane.valid && framesOf(image) == 1) return plane;
         const HeaderFacts::Facts* facts = m_headers.find(image.ImgFilename);
         if (!facts) return {};
         return facts->frames ? makePlane(facts->frames, frame)

@@ -78,8 +78,8 @@ protected:
     void KeepPatientName(const QString& name);
     static QString JoinNames(const QLineEdit* family, const QLineEdit* given);
 
-    static QLayout* MakeRow(
-        std::initializer_list<std::pair<QLayout*, int>> fields);  ///< each with its share of the width
+    /// A row of fields, each with its share of the width.
+    static QLayout* MakeRow(std::initializer_list<std::pair<QLayout*, int>> fields);
     QLineEdit* MakeEdit(const char* name);
     QComboBox* MakeList(const char* name);
     /// A list with buttons that add and remove entries.

@@ -200,9 +200,8 @@ void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !m_secondStudy.isEmpty();
     const QList<SeriesPlace> series = m_studies.PlacesToLayOut(studyOf(monitor));
-    const int own = second || monitor == 1
-                        ? monitor
-                        : 0;  // when both monitors show the main study, no series is shown twice
+    // When both monitors show the main study, no series is shown twice.
+    const int own = second || monitor == 1 ? monitor : 0;
     const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
         if (!views[i]->Filename().isEmpty() || m_cleared.contains(views[i])) continue;

@@ -120,8 +120,8 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_studies.Refresh(m_studies.IndexOf(studyUid));
     const bool hasChanged = m_reading.take(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
-    if (hasChanged && answer.isBeingStored)
-        return Load(studyUid);  // the states read may be older than those stored
+    // The states read may be older than those stored.
+    if (hasChanged && answer.isBeingStored) return Load(studyUid);
     if (!hasChanged || !IsLoaded(studyUid)) {
         if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
         const bool hasNewValues = addStates(studyUid, answer);

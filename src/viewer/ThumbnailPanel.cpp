@@ -116,8 +116,8 @@ void ThumbnailPanel::updateButtons() {
     sbAdd->setVisible(count > 1);
     sbClose->setVisible(second);
     QWidget* focus = QApplication::focusWidget();
-    if (!second && SeriesScrollBox2->isAncestorOf(focus))
-        focus->clearFocus();  // else the focus would go to a button
+    // Else the focus would go to a button.
+    if (!second && SeriesScrollBox2->isAncestorOf(focus)) focus->clearFocus();
     SeriesScrollBox2->setVisible(second);
     updateNames();
 }

@@ -26,8 +26,8 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
         }
         if (!*form) {
             *form = new TBurnCDForm(&browser);
-            (*form)->setAttribute(
-                Qt::WA_DeleteOnClose);  // a window that is shown again moves down by its frame
+            // A window that is shown again moves down by its frame.
+            (*form)->setAttribute(Qt::WA_DeleteOnClose);
         }
         if (!browser.Parts().local->MayBegin()) return;
         browser.Parts().local->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {

@@ -203,8 +203,8 @@ void MacroTree::Show(const QList<Module>& modules) {
     QHash<QStringList, QStandardItem*> nodes{{{}, invisibleRootItem()}};
     for (const Module& module : modules) {
         QStandardItem* parent = nodes.value(module.path.mid(0, module.path.size() - 1));
-        if (!parent)
-            parent = invisibleRootItem();  // another user has deleted the parent; modules added below it stay
+        // Another user has deleted the parent; modules added below it stay.
+        if (!parent) parent = invisibleRootItem();
         QStandardItem* node = MakeNode(module.name, module.text);
         parent->appendRow(node);
         nodes.insert(module.path, node);

@@ -212,8 +212,8 @@ bool HangingProtocols::KnowsAllSeries() const {
     for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) here.insert(series.uid);
     const QList<TSeriesInfo> series = job->CurrentSeries();
     return !series.isEmpty() && std::none_of(series.begin(), series.end(), [&](const TSeriesInfo& one) {
-        return one.SerDesc.isEmpty() &&
-               !here.contains(one.SerInstUID);  // archives may leave the description out
+        // Archives may leave the description out.
+        return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);
     });
 }
 

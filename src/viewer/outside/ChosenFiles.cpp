@@ -43,8 +43,8 @@ void RunProgram(QObject* owner, const QString& file, const QStringList& argument
     QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
     QObject::connect(process, &QProcess::errorOccurred, owner,
                      [process, ended](QProcess::ProcessError error) {
-                         if (error != QProcess::FailedToStart)
-                             return;  // after all other errors finished() is sent
+                         // After all other errors finished() is sent.
+                         if (error != QProcess::FailedToStart) return;
                          process->deleteLater();
                          ended(process->program() + ": " + process->errorString());
                      });

@@ -37,8 +37,8 @@ ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& acti
     applySettings();
     connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
     connect(&active, &ActiveView::StateChanged, this, &ScoutLines::imageChanged);
-    connect(&active, &ActiveView::Painted, this,
-            &ScoutLines::imageChanged);  // a view's tiles are drawn after the view
+    // A view's tiles are drawn after the view.
+    connect(&active, &ActiveView::Painted, this, &ScoutLines::imageChanged);
     connect(&placement, &SeriesPlacement::SeriesShown, this, &ScoutLines::Draw);
     connect(&views, &ViewPool::GridChanged, this, &ScoutLines::Draw);
 }
