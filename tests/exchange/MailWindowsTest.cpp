@@ -232,6 +232,21 @@ TEST(MailText, NoMailHoldsUpTheWindow) {
             << page.toStdString();
 }
 
+TEST(MailText, TextBeforeALargePictureStandsDirectlyAboveIt) {
+    QImage picture(850, 600, QImage::Format_RGB32);
+    picture.fill(Qt::gray);
+    MailText text;
+    text.resize(900, 300);
+    text.show();
+    for (const char* before : {"Axial:", "Axial: ", "Axial:<br>", "<p>Axial:</p>"}) {
+        ReceivedMail mail;
+        mail.letter = ReadPage(QString(before) + "<img src='cid:1'>");
+        mail.inside["1"] = picture;
+        text.ShowMail(mail);
+        EXPECT_LT(text.document()->size().height(), picture.height() + 70) << before;
+    }
+}
+
 TEST_F(MailWindows, AFailureKeepsTheLetterAndTellsTheReason) {
     Write(Import(1));
     Info().GetMailSettings()->SMTP.Password = "wrong";

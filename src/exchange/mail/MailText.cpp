@@ -11,6 +11,7 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
 
 void MailText::ShowMail(const ReceivedMail& mail) {
     constexpr int longest = 60'000, picture = 500;  // in letters
+    constexpr int symbol = 64;                      // the height of a picture that may stand within a line
     clear();
     QTextCursor cursor(document());
     cursor.beginEditBlock();
@@ -20,7 +21,11 @@ void MailText::ShowMail(const ReceivedMail& mail) {
     qsizetype left = longest;
     for (const LetterPart& part : mail.letter) {
         cursor.insertText(part.text.left(left), part.look);
-        if (const QImage image = mail.inside.value(part.picture); !image.isNull()) cursor.insertImage(image);
+        if (const QImage image = mail.inside.value(part.picture); !image.isNull()) {
+            // Qt makes a line as high as a picture that no longer fits into it.
+            if (image.height() > symbol && !cursor.atBlockStart()) cursor.insertBlock();
+            cursor.insertImage(image);
+        }
         left -= part.picture.isEmpty() ? part.text.size() : picture;
         if (left >= 0) continue;
         cursor.insertText('\n' + TNyLocalize::Localize("MailIsLonger",
