@@ -86,15 +86,16 @@ bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b) {
 }
 
 QString ComparableWord(const QString& word) {
-    constexpr int exact = 3;
     QString letters = PlainLetters(word);
     letters.removeIf(isSeparator);
     const auto isLetter = [](QChar character) { return character.isLetterOrNumber(); };
-    if (std::count_if(letters.cbegin(), letters.cend(), isLetter) <= exact) return letters;
+    const bool isShort = std::count_if(letters.cbegin(), letters.cend(), isLetter) <= 3;
     QString form;
     form.reserve(letters.size());
-    for (qsizetype i = 0; i < letters.size(); ++i)
-        if (i == 0 || letters[i] != 'E' || !QStringView(u"AOU").contains(letters[i - 1])) form += letters[i];
+    for (qsizetype i = 0; i < letters.size(); ++i) {
+        const bool isUmlaut = i > 0 && letters[i] == 'E' && QStringView(u"AOU").contains(letters[i - 1]);
+        if (!isUmlaut || (isShort && i == letters.size() - 1)) form += letters[i];
+    }
     return form;
 }
 

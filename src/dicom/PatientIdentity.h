@@ -39,7 +39,7 @@ bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b);
 
 /// A word or part of a name in one form for all its spellings: "MULLER" for "Müller" and "Mueller", "OCONNOR"
 /// for "O'Connor". In capitals, without accents, apostrophes, hyphens, dots and blanks. Up to three letters
-/// keep each "E": "Noé" is not "No". "*", "?" and what could not be read stay.
+/// keep an "E" at their end: "Noé" is not "No". "*", "?" and what could not be read stay.
 QString ComparableWord(const QString& word);
 
 /// "MULLER^HANS" for "Müller, Hans, Dr." and for "Mueller^Hans=...": family and given name in the first

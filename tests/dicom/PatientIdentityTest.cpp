@@ -21,6 +21,7 @@ TEST(PatientIdentity, HasOneAnswer) {
         {patient("Müller^Hans", "4712", 1950), patient("MUELLER^HANS", "4712", 1950), Same, Same},
         {patient("Doe, John", "A7 ", 0), patient("DOE^JOHN^^Dr.^", " a7", 0), Same, Same},
         {patient("Yamada^Tarou=山田^太郎", "7", 0), patient("Yamada, Tarou", "7", 0), Same, Same},
+        {patient("Öz^Ali", "7", 0), patient("OEZ^ALI", "7", 0), Same, Same},
         {patient("", "", 0), patient("", "", 0), Same, Same},
         {patient("O'Connor^Jean-Pierre", "7", 0), patient("OCONNOR^JEAN PIERRE", "7", 0), Same, Same},
         // One side lacks a value that the other has.

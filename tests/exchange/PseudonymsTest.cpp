@@ -184,6 +184,7 @@ TEST(Pseudonyms, NoSpellingOfANameStays) {
                  {"SUKARNO", "Herr Sukarno", "Herr ***"},
                  {"Bär^Uwe", "Baer, Uwe, 5 bar, uwe", "***, ***, 5 bar, uwe"},
                  {"BAER^JOEL", "fr. baer, Bär, joel, 5 bar", "fr. ***, ***, ***, 5 bar"},
+                 {"OEZ^ALI", "Herr Öz", "Herr ***"},
                  {"NOÉ^ANNA", "No change. Noe, Noé", "No change. ***, ***"},
                  {"LOEW^ANNA", "low signal, Löw, Loew, loew", "low signal, ***, ***, ***"},
                  {"Андрей^Анна", "АНДРЕЙ", "***"},
