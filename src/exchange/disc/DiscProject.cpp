@@ -427,7 +427,10 @@ void DiscProject::AddDiscFiles() {
         const QString target = m_work + file.target;
         QDir().mkpath(QFileInfo(target).path());
         QFile::remove(target);
-        if (!copyFile(file.source, target)) throw Error(target);
+        if (!copyFile(file.source, target)) {
+            NeedRoom(QFileInfo(file.source).size());
+            throw Error(target);
+        }
         Step(0);
     }
     if (m_order.withViewer && ViewerAmong(files).isEmpty())
