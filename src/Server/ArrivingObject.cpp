@@ -12,7 +12,8 @@ namespace {
 constexpr qsizetype longestHeader = 4 << 20;
 constexpr int mostMistaken = 50;           // places that look like the pixels; each costs a check
 constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
-constexpr quint32 elementSize = 12;  // bytes of an explicit OW element before its value, or of a group length
+// Bytes of an explicit OW element before its value. A complete group length element has as many.
+constexpr quint32 elementSize = 12;
 
 const QByteArray pixelTag("\xe0\x7f\x10\x00", 4), pixelGroupTag("\xe0\x7f\x00\x00", 4);
 

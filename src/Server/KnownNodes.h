@@ -73,6 +73,7 @@ private:
     };
 
     mutable std::mutex m_mutex;
-    LastHour m_taken, m_sent;  ///< objects by their UIDs here, and by those they were sent with
+    /// What the nodes have taken: by the UIDs that the objects have here, and by those of the copies sent.
+    LastHour m_taken, m_sent;
     std::set<Entry> m_refused;
 };

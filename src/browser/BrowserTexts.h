@@ -2,7 +2,7 @@
 
 #include <QStringList>
 
-/// Texts of the browser's messages, by their line in the language file.
+/// The browser's messages, in the order of their lines in the language file.
 enum class BrowserMessage {
     DeleteQuestion,
     SomeAreLocked,

@@ -48,9 +48,9 @@ bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
 /// before, its original pixels included. Never throws.
 OFCondition convert(DcmFileFormat& file, E_TransferSyntax target, const ConversionOptions& options = {});
 
-/// Marks an object whose pixels were converted on their way to another system. newInstanceUid: empty keeps
-/// the UID; else the object gets it and refers to its source. toSecondaryCapture: the object becomes a
-/// Secondary Capture.
+/// Marks an object whose pixels were converted on their way to another system. With a `newInstanceUid` it
+/// gets this UID and a reference to its source, otherwise it keeps its own UID. `toSecondaryCapture` makes it
+/// a Secondary Capture.
 OFCondition markConverted(DcmDataset& dataset, const std::string& newInstanceUid, bool toSecondaryCapture);
 /// The UIDs of the object that markConverted made this copy from, and of that object's own predecessors.
 /// Empty for any other object.

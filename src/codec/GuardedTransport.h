@@ -23,9 +23,9 @@ private:
     /// PDUs and the fragments inside them both begin with six bytes.
     std::array<unsigned char, 6> m_header = {};
     std::size_t m_headerBytes = 0;
-    std::uint64_t m_pduLeft = 0;       ///< of a data PDU, behind the present fragment
-    std::uint64_t m_contentLeft = 0;   ///< of the present fragment, or of a PDU without fragments
-    std::uint64_t m_commandBytes = 0;  ///< of the present command set
+    std::uint64_t m_pduLeft = 0;       ///< bytes of the data PDU after the present fragment
+    std::uint64_t m_contentLeft = 0;   ///< bytes left of the present fragment, or of another PDU
+    std::uint64_t m_commandBytes = 0;  ///< bytes of the present command set so far
     bool m_isCommand = false, m_isLast = false;
 };
 

@@ -7,7 +7,7 @@
 #include "core/FormSizePos.h"
 #include "core/Tags.h"
 
-/// What the settings files hold, as plain records. Keys, defaults and limits stand in SettingsTable.cpp.
+/// What the settings files hold, as plain records. Keys, defaults and limits are in SettingsTable.cpp.
 
 struct TAdditionalSettings {
     bool AlwaysOfferLEIForStoreSCU{};

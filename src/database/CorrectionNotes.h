@@ -35,7 +35,8 @@ public:
     /// Writes the corrected copy of an object. False when it needs no changes. Throws Error, and
     /// RefusedDocument when the object would name the patient of an anonymous study.
     bool Correct(const QString& file, const QString& copy, IDcmDataset* workspace = nullptr) const;
-    /// Whether a stored file is never replaced by what arrives: it was made anonymous, or changed singly.
+    /// Whether no arriving object may replace this stored file: it was made anonymous, or was corrected
+    /// without the rest of its series.
     bool MustStay(const QString& file) const;
 
     /// Returns the stored study when the archive names another patient for it, and no correction here

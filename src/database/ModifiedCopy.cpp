@@ -150,7 +150,8 @@ void ModifiedCopies::ReplaceUids(const TdcmHdrObj& header, IDcmDataset& dataset,
     }
 }
 
-// Presentation states of this suite name images in texts of their own, and the file in which they lie.
+// Brings the private elements of a presentation state up to date. In those of this suite they name images and
+// the state's own file.
 void ModifiedCopies::WriteState(const QString& copy, const QString& stateName) const {
     TdcmHdrObj state(copy);
     QList<std::pair<TTagArray, QByteArray>> changed;

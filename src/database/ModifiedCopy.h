@@ -30,7 +30,7 @@ struct ModificationOrder {
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
     QHash<QString, QString> newUids;  ///< of series and objects, old to new
-    bool makeNewUids = false;         ///< the run fills newUids
+    bool makeNewUids = false;         ///< series and objects get new UIDs; ModificationRun fills newUids
 };
 
 /// A text that cannot be stored as it is.

@@ -89,7 +89,7 @@ struct TSeries : SeriesRow {
     /// The sub-sequences for each image order that was asked for: lists of SOP instance UIDs or frame
     /// references. Which image belongs to which sub-sequence is the same in every order.
     std::map<TSortDCMImage, QList<QStringList>> MultiSequences;
-    bool MultiSequenceUpdateNeeded = true;  ///< images were added or removed since
+    bool MultiSequenceUpdateNeeded = true;  ///< MultiSequences may lack images or name deleted ones
 
     bool ContainsMultiFrame() const;
     void ClearMultiSequences() { MultiSequences.clear(); }

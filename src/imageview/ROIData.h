@@ -8,7 +8,6 @@ class TROIData {
 public:
     TROIData(int value, double time, const QString& sopInstUid, const QString& measurementString)
         : FValue(value), FTime(time), FSOPInstUID(sopInstUid), FMeasurementString(measurementString) {}
-    /// Calls OnDelete.
     ~TROIData() {
         if (OnDelete) OnDelete(*this, FMeasurementString);
     }

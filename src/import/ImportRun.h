@@ -38,8 +38,8 @@ public:
     void Cancel() { m_isCancelled = true; }  ///< ends the run after the present object
 
 signals:
-    /// `stored` is its file in the image box, empty when the server took it. With a problem it was not
-    /// stored. `number` counts from 0.
+    /// The object with this number, counted from 0, was stored, or was not because of `problem`. `stored`:
+    /// its file in the image box; empty when the server took the object.
     void ObjectEnded(int number, const QString& stored, const QString& problem);
     void Ended();
 

@@ -20,7 +20,7 @@ public:
     void ResetZoomProperties() { m_parts.clear(); }
 
     TScope Scope() const { return m_scope; }
-    /// Sets the scope. Another one than before deletes the parts; windows stay.
+    /// A change of scope deletes the parts that the user has chosen. Windows stay.
     void SetScope(TScope scope);
 
     std::optional<GreyWindow> WindowOf(const QString& image, const QString& series) const;

@@ -308,8 +308,8 @@ private:
                 QFile::remove(file + ".corrected");
             }
         QList<PlacedFile> objects = Regeneration::ReadStudy(m_box, study);
-        // The first object gives the study its texts. So the replaced ones come first, as the newest, unless
-        // they name another patient than the rest.
+        // The first object of the list gives the study its texts. Replaced files have the newest content, so
+        // they come first, unless they name another patient than the rest.
         const auto isReplaced = [&](const PlacedFile& object) { return replaced.contains(object.path); };
         const auto rest = std::find_if_not(objects.begin(), objects.end(), isReplaced);
         const PatientIdentity patient = rest == objects.end() ? PatientIdentity() : rest->study.Patient();

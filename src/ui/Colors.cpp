@@ -12,9 +12,9 @@ QColor desktopColor(int number) {
         case 5:
             return colors.Base;  // window ground
         case 4:
-            return colors.Menu;  // menu
+            return colors.Menu;
         case 13:
-            return colors.Highlight;  // selection
+            return colors.Highlight;
         case 14:
             return colors.HighlightText;
         case 15:

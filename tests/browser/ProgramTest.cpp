@@ -29,7 +29,7 @@ protected:
         WriteFile(installation.path("screen.json"),
                   QJsonDocument(QJsonObject{{"screens", QJsonArray{screen}}}).toJson());
     }
-    // The storage server that the viewer has started would live on.
+    // Otherwise the storage server that the viewer has started would go on running.
     ~ViewerProgram() override { TServerCtrl("halvex.dll").Stop(nullptr, 0); }
 
     std::unique_ptr<QProcess> Run(const QString& program, const QStringList& arguments) {

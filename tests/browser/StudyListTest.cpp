@@ -168,7 +168,8 @@ TEST_F(StudyListTest, TicksOfSeriesAndStudiesFollowEachOther) {
     const QModelIndex study = list.IndexOf("1.1");
     EXPECT_TRUE(list.IsHeading(list.index(0, 0, study)));
     const QModelIndex first = list.IndexOf("1.1", "1.1.1");
-    EXPECT_EQ(first.data(Qt::CheckStateRole), Qt::Checked);  // read later, ticked like their study
+    // The series of a ticked study are ticked, also when they are read later.
+    EXPECT_EQ(first.data(Qt::CheckStateRole), Qt::Checked);
 
     list.ToggleTick(first);
     EXPECT_EQ(study.data(Qt::CheckStateRole), Qt::PartiallyChecked);

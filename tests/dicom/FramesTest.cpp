@@ -480,8 +480,8 @@ TEST(FrameInfo, PlacesEachPlaneOfADoseGrid) {
     header.AddTag(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
     header.AddTag(0x0028, 0x0008, "3");
     header.AddTag(0x3004, 0x000E, "1.5e-4");
-    for (const char* offsets :
-         {"0\\3\\7.5", "-50.5\\-47.5\\-43"}) {  // from the first plane, or of the patient
+    // The offsets count from the first plane, or are positions in the patient.
+    for (const char* offsets : {"0\\3\\7.5", "-50.5\\-47.5\\-43"}) {
         header.AddTag(0x3004, 0x000C, offsets);
         const FrameTable table = header.Frames();
         EXPECT_EQ((*table)[0].position, "-10\\20\\-50.5");

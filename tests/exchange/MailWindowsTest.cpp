@@ -295,7 +295,8 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     EXPECT_TRUE(press({QMessageBox::No}).value(0).startsWith("WARNING: The email encryption"));
     EXPECT_TRUE(peer.mails().isEmpty());
 
-    settings.UseZIPPassword = true;  // is encrypted, too
+    // A ZIP password encrypts the mail, too, so the warning does not come.
+    settings.UseZIPPassword = true;
     QFile::remove(stored[0]);
     EXPECT_EQ(press({QMessageBox::No}),
               QStringList("Not everything can be sent. Do you want to send the rest?"));

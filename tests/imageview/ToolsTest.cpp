@@ -407,7 +407,7 @@ TEST_F(Tools, AnnotationsAskForTheirText) {
     Drag({10, 10}, {30, 20});
     EXPECT_EQ(Last().text, "a \\ b");
     EXPECT_EQ(LastPixels(), (QList<QPoint>{{10, 10}, {30, 20}}));
-    Drag({10, 10}, {30, 20});  // cancelled
+    Drag({10, 10}, {30, 20});  // the dialog has no prepared answer, so it is cancelled
     EXPECT_EQ(store.All().size(), 1);
 
     view.Set_DCMtool(16);

@@ -475,8 +475,8 @@ TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
     }
 }
 
-// One series of another patient makes the study another's, since half of it can come before its patient gets
-// a name.
+// A study counts as another patient's as soon as one series is. The other series can have arrived before the
+// patient got a name.
 TEST_F(Modification, EachSeriesOfAStudyTellsWhoseItIs) {
     TStudyInfo ofArchive = Archive::Instance().Row(first.studyUid).value();
     Phantom named(Phantom::CT);

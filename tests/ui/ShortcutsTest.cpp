@@ -103,7 +103,7 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     form.findChild<QPushButton*>("btnAdd")->click();
     EXPECT_EQ(answers.Asked(),
               QStringList{"This shortcut is already in use. Please choose another key combination"});
-    // Keys with a function in the window itself.
+    // The form asks before it takes a key that already has a function in the window.
     table.ShowKey(off, QKeySequence("Ctrl+F5"));
     table.OtherKeys = [](const QKeySequence& key) { return key == QKeySequence("F6") ? "Presets" : ""; };
     const auto choose = [&](int key, const char* additional) {

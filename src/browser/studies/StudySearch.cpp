@@ -208,8 +208,8 @@ void StudySearch::TakeRows(const TArrStudyInfo& rows) {
     if (!m_listing.isActive()) m_listing.start();
 }
 
-// Sorts new rows into the list. Waits ten times as long as that took before the next time, so that the window
-// can be used.
+// Sorts new rows into the list. Later rows wait ten times as long as this took, so that the window can be
+// used meanwhile.
 void StudySearch::ListRows() {
     constexpr int shortest = 100;  // ms
     m_listing.stop();

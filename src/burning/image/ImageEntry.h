@@ -20,7 +20,7 @@ constexpr std::uint32_t blocksFor(std::uint64_t bytes) {
 /// A file or folder of an image that is being laid out.
 struct ImageEntry {
     std::u16string name;
-    std::filesystem::path source;  ///< of a file
+    std::filesystem::path source;  ///< the file whose data are copied; empty for a folder
     bool isFolder = false;
     bool isExecutable = false;
     std::time_t modified = 0;

@@ -48,7 +48,7 @@ struct MailResult {
         Gone,          ///< a mail that is not there any more
         Interrupted,   ///< the connection broke
         Unconfirmed,   ///< it ended after the whole mail, before the server's answer
-        File           ///< something of this computer: the disc is full
+        File           ///< a failure on this computer, such as a full disc
     };
     Reason reason = Done;
     QString subject{};  ///< the recipient or mail that the reason is about

@@ -74,7 +74,7 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
     for (const QString& file : studies) result.files += !file.endsWith(ZipArchive::Remains);
     for (const ReceivedMail& mail : mails) {
         result.others += mail.notSaved;
-        for (const QString& file : mail.attachments)  // parts of one archive have been renamed above
+        for (const QString& file : mail.attachments)  // joined() has renamed the parts of an archive
             if (!studies.contains(file) && !archivesOf(mails).contains(file) && QFile::exists(file))
                 result.others << QFileInfo(file).fileName();
     }

@@ -120,7 +120,8 @@ private:
         return result;
     }
 
-    // Fills in the element at this place, with the directive behind it.
+    // Replaces "[gggg,eeee]" at `i` by the element's value, with the decimals that a "$DECIMAL(n)" behind it
+    // allows. False when nothing was replaced.
     bool Tag(const TdcmHdrObj* dataset, const QString& text, qsizetype& i, int& tags, QString& result) const {
         const auto end = text[i] == '[' ? text.indexOf(']', i) : -1;
         if (end < 0 || tags >= maxTags) return false;

@@ -28,7 +28,7 @@ struct CornerTexts {
         MiddleTop,
         MiddleBottom,
         MiddleDiagnosis,
-        StudyDate,  ///< above RightTop3, when that says another day
+        StudyDate,  ///< drawn above RightTop3; empty when a text at the right top has this day
         Count
     };
     std::array<CornerText, Count> labels;

@@ -26,7 +26,7 @@ private:
 /// LINEAR_EXACT.
 QString FunctionOf(double width, const QString& function);
 
-/// Whether the values of a frame with one sample are greys already, which need no window.
+/// Whether the values of a frame with one sample per pixel are greys already, so that it needs no window.
 bool HoldsGreys(const PixelFrame& frame, const GreyScale& grey);
 
 /// Grey of a modality value by the standard's window, 0 to 1.

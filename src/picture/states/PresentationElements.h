@@ -15,7 +15,7 @@ inline constexpr char PROwnWindow[] = "OWN WINDOW";
 /// Explanation of a window that follows from the reader's change of the whole series.
 inline constexpr char PRChangedWindow[] = "CHANGED WINDOW";
 
-/// Content Label of a state that carries one group alone, and of a full one.
+/// The Content Label of a state that holds this group of values alone, or all groups.
 struct PRLabel {
     PRGroup group;
     const char* text;

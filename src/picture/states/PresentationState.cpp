@@ -147,7 +147,7 @@ std::optional<PRImage> TdcmPRObj::FindReference(const QString& sopInstanceUid) c
 
 template <class Value>
 std::optional<Value> TdcmPRObj::OwnValue(std::optional<Value> Record::*member, const PRImage& image) const {
-    for (int frame : {image.frame, 0}) {  // frame 0: a file that names the image alone
+    for (int frame : {image.frame, 0}) {  // 0: the state names the image without a frame
         const auto found = m_forImages.constFind({image.sopInstanceUid, frame});
         if (found != m_forImages.cend() && (*found).*member) return (*found).*member;
     }

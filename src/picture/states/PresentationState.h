@@ -48,8 +48,8 @@ struct PRWindow {
     bool operator==(const PRWindow&) const = default;
 };
 
-/// The part of an image that is shown: corners in pixels of the stored frame, counted from 0, and how large.
-/// It does not change when the picture is turned.
+/// The part of an image that is shown, and its size on the screen. The corners are pixels of the stored
+/// frame, counted from 0, so they stay the same when the picture is turned.
 struct PRArea {
     enum Mode { ScaleToFit = 0, TrueSize = 1, Magnify = 2 };
     QPoint topLeft, bottomRight;

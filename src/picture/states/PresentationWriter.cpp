@@ -33,7 +33,7 @@ QByteArray aspectText(const TPixelSpacing& shape) {
     return QByteArray::number(qRound(1000 * shape.Y / shape.X)) + "\\1000";
 }
 
-// The image's VOI table with a window behind it, as one table.
+// Writes one table that has the effect of the image's VOI table and of the window applied after it.
 void writeWindowedTable(TdcmHdrObj& table, const ValueTable& voiTable, const PRWindow& window) {
     const size_t count = voiTable.entries.size();
     QByteArray entries;

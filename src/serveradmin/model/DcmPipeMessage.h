@@ -12,7 +12,7 @@ struct DcmPipeMessage {
 
     uint32_t command = 0;  ///< a DcmPipeCommand in a request, 0 in a reply
     uint32_t status = 0;   ///< a DcmPipeStatus in a reply
-    char text[512] = {};   ///< of a server that is not ready: why, in UTF-8
+    char text[512] = {};   ///< why the server is not ready, in UTF-8
 
     void SetText(const std::string& value);
     std::string GetText() const;

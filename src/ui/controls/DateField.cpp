@@ -40,7 +40,7 @@ QString TDateField::WhatIsMissing() const {
 void TDateField::Settle() {
     if (const QDate date = Date(); date.isValid()) SetDate(date);
     Mark(this, "wrong", IsWrong());
-    m_selectsAtClick = true;  // to type another date
+    m_selectsAtClick = true;  // so that typing replaces the date
 }
 
 void TDateField::keyPressEvent(QKeyEvent* event) {
