@@ -120,7 +120,7 @@ bool TStudyBrowserForm::ScanRuns() const {
     return m_parts.scan && m_parts.scan->IsRunning();
 }
 
-// The folder of a study or series, or an image's file.
+// The folder of the focused study or series, or the focused image's file.
 QString TStudyBrowserForm::FocusedFile() const {
     const auto place = m_parts.list->PlaceOf(m_parts.table->currentIndex());
     if (!place.study || m_parts.pages->Page() == BrowserPage::Network) return {};
@@ -209,7 +209,7 @@ void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }
 
-// Does nothing, since the panel ends with its work, before the viewer opens.
+// Does nothing: the panel closes by itself when its work ends, which is before the viewer opens.
 void TStudyBrowserForm::HideProgressPanel() {}
 
 void TStudyBrowserForm::BringToFront() {

@@ -11,7 +11,7 @@
 
 BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {
     setObjectName("PControl");
-    setTabBar(new TCEOTabControl);  // no page scrolls out of sight
+    setTabBar(new TCEOTabControl);  // its tabs never scroll out of sight
     addTab(MakeListPage("tsNetwork", "CheckListBox1", {}), "Network");
     CheckListBox1 = findChild<QListWidget*>("CheckListBox1");
     addTab(MakeListPage("tsDatabase", "CheckListBox2", "Imagebox"), "Database");
@@ -63,7 +63,7 @@ void BrowserPages::ShowPage(BrowserPage page) {
 }
 
 void BrowserPages::SetDatabaseProblem(const QString& reason) {
-    m_byCode = true;  // disabling the shown page makes Qt show another one
+    m_byCode = true;  // Qt, and not the user, leaves the shown page when it is disabled
     setTabEnabled(int(BrowserPage::Database), reason.isEmpty());
     m_byCode = false;
     setTabToolTip(int(BrowserPage::Database), reason);

@@ -16,7 +16,7 @@ public:
     explicit BrowserPages(QWidget* parent = nullptr);
 
     BrowserPage Page() const { return BrowserPage(currentIndex()); }
-    /// Changes the page for the program, without a search. The study list stays.
+    /// Shows a page that the program needs, without a search. The study list stays.
     void ShowPage(BrowserPage page);
     /// Shows the page that the user has chosen last.
     void ShowChosenPage() { ShowPage(m_chosen); }
@@ -35,13 +35,13 @@ public:
     void KeepSettings(TCustomSettings& settings) const;
 
 signals:
-    void PageChosen(BrowserPage page);  ///< by the user
+    void PageChosen(BrowserPage page);  ///< the user has chosen this page
     void MailChosen();
 
 private:
     QWidget* MakeListPage(const char* pageName, const char* listName, const QString& onlyEntry);
 
-    QListWidget* CheckListBox1;  ///< archives
+    QListWidget* CheckListBox1;  ///< the archives, with ticks on those to search
     FolderPage* m_folders;
     BrowserPage m_chosen = BrowserPage::Database;  ///< chosen last by the user; the next start shows it
     bool m_byCode = false;

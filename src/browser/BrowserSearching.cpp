@@ -114,7 +114,8 @@ void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
 // ----------------------------------------------------------------------------------------------- searches
 
 void TStudyBrowserForm::suchenClick() {
-    if (m_parts.pages->Page() == BrowserPage::Filesystem) {  // files are scanned; the mask asks the database
+    // The mask cannot search folders, only the database.
+    if (m_parts.pages->Page() == BrowserPage::Filesystem) {
         m_parts.pages->ShowPage(BrowserPage::Database);
         PageShown();
     }
@@ -209,7 +210,7 @@ void TStudyBrowserForm::SearchFinished(const QStringList& archives, const QStrin
     for (const QString& problem : problems) reasons << LocalizedNodeReason(problem);
     m_emptyReason = text + "\n\n" + reasons.join('\n');
     ShowStatus(text);
-    // Shown later, so that what follows the search does not wait for the user's answer.
+    // The message is shown later, so that work after the search does not wait for the user's answer.
     QTimer::singleShot(0, this, [this, reasons] {
         ShowMessage(this,
                     {.text = TNyLocalize::Localize("ArchivesFailed", "Not all archives could be searched."),
@@ -303,7 +304,7 @@ void TStudyBrowserForm::RefreshPreviews() {
 
 void TStudyBrowserForm::StudiesChanged(const QStringList& studyUids) {
     m_parts.table->WhenPointerRests([this, studyUids] {
-        constexpr int most = 50;  // from here on searching once more is quicker
+        constexpr int most = 50;  // with more changes a new search is quicker
         if (studyUids.size() > most)
             RefreshDatabaseView();
         else
@@ -325,7 +326,7 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     StudyTableModel* list = m_parts.list;
     const std::optional<SharedStudy> row = Archive::Instance().Listed(studyUid);
     if (m_parts.pages->Page() != BrowserPage::Database) {
-        // The row keeps the archive's or folder's numbers and texts, which say what is there.
+        // Only the marks change: numbers and texts of the row are those of the archive or folder.
         if (list->Contains(studyUid))
             list->ChangeStudies([&](TStudyInfo& study) {
                 if (study.StudyInstanceUID == studyUid) Archive::Instance().ApplyFlags(study);
@@ -355,7 +356,8 @@ void TStudyBrowserForm::StudyChanged(const QString& studyUid) {
     if (row) m_parts.patients->AddPatientOf(*row);
 }
 
-// Reports how many images the study has now. That number is right whoever sends, and also for a late image.
+// Reports how many images the study has now. This total is right even when several devices send, or when an
+// image comes late.
 void TStudyBrowserForm::ImagesReceived(const QString& studyUid) {
     if (m_parts.pages->Page() == BrowserPage::Database) TellImagesHere(studyUid);
 }

@@ -145,7 +145,7 @@ void BrowserStatusBar::ShowServer() {
     const QString state = m_server->IsRunning()
                               ? statusText("ServerRuns", "The storage server is running.")
                               : statusText("ServerStands", "The storage server does not answer.");
-    constexpr qsizetype mostLines = 30;  // the log has all of them
+    constexpr qsizetype mostLines = 30;  // a longer list is cut; the log has all lines
     QStringList lines(m_server->Text().isEmpty() ? state : m_server->Text());
     if (news.size() > mostLines) lines << "...";
     m_light->setToolTip(ToolTipText((lines + news.last(qMin(news.size(), mostLines))).join('\n')));

@@ -34,6 +34,6 @@ QString BrowserText(BrowserMessage message, const QStringList& values = {});
 /// The purposes that Archive::UsesOf names, in the user's language.
 QString UsesText(const QStringList& uses);
 
-/// The texts of the list "Localize".
+/// Texts of the list "Localize" in the language file.
 enum class BrowserWord { Loading = 1, NotUnlocked = 5 };
 QString BrowserText(BrowserWord word);

@@ -45,8 +45,8 @@ JobEnds::JobEnds(const BrowserParts& parts, QObject* parent) : QObject(parent), 
             Qt::QueuedConnection);
 }
 
-// The database is complete now, whatever notices have come, since the server commits each image before it
-// acknowledges it.
+// By now the database has all images, since the server commits each one before it acknowledges it. Notices of
+// the server may still be on their way.
 void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     const QStringList studies = studiesOf(job) + job.Joined().values();
     Archive::Instance().Refresh(studies);
@@ -59,9 +59,9 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Remembers the archive of each study, as findings are sent there. An archive is left out when the retrieve
-// was refused, or when it has an anonymous copy. A different name is no reason, since an archive's list can
-// differ from its images.
+// Remembers from which archive each study came, since findings are sent there. Leaves out studies that were
+// refused as another patient's, and those of which the archive has an anonymous copy. A different name alone
+// does not count, since an archive's list can differ from its images.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())
@@ -154,7 +154,7 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
 }
 
 void JobEnds::Warn(const QString& text, const QString& details) {
-    // The log window, which shows the jobs, can stay on top.
+    // The open log window can lie above all others. Then the message must do so, too.
     const bool topMost = LogWindowForm && LogWindowForm->isVisible();
     QWidget* above = QApplication::activeWindow();
     if (!above) above = m_parts.viewer && m_parts.viewer->isVisible() ? m_parts.viewer : m_parts.window;

@@ -60,7 +60,7 @@ QString FailuresOf(const TDCMNetThrdClass& job) {
     QStringList failures;
     for (const TJobFailure& failure : job.Failures())
         failures << failure.What + '\n' + LocalizedNodeReason(failure.Reason);
-    failures.removeDuplicates();  // each series of a study says the same
+    failures.removeDuplicates();  // all series of a study can fail for one reason
     if (failures.size() > most) failures = failures.mid(0, most) << "...";
     return failures.join('\n');
 }

@@ -31,7 +31,7 @@
 
 namespace {
 
-constexpr int patience = 400;  // ms, until an archive is named that does not answer
+constexpr int patience = 400;  // ms until the user reads which archive does not answer
 constexpr std::chrono::minutes lately(10);
 
 const TNyInfo& info() {
@@ -120,7 +120,8 @@ TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     return rows;
 }
 
-// Studies of archives that are not here, or are always fetched anew.
+// Leaves only the studies that must be fetched from archives: those that are not here or, when the settings
+// say so, all.
 TArrStudyInfo notHere(TArrStudyInfo studies) {
     studies.removeIf([](const TStudyInfo& study) {
         return study.ServerIP.isEmpty() || (study.Local && !info().GetCustomSettings()->AlwaysReload);
@@ -150,7 +151,7 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
-    QStringList places;  // images that have joined another study would leave from there
+    QStringList places;  // the studies that have the images here, perhaps under another UID
     for (const TStudyInfo& row : std::as_const(rows))
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(
@@ -164,7 +165,7 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
             return others;
         },
         [=, this](const auto& others) {
-            if (!others) return;  // the program tells why
+            if (!others) return;  // the comparison has failed, which the program reports by itself
             if (others->isEmpty()) return then();
             InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
                 // The user's answer to an earlier question can have renamed the studies.
@@ -247,7 +248,8 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
                                      .details = problems.join('\n'),
                                      .type = QMessageBox::Warning});
     };
-    // The originals of a copy can have come meanwhile, or have turned out to be in another study.
+    // Compares the patients once more: the fetched images can be the originals of a copy that is here, or can
+    // have turned out to be in another study.
     const auto fetched = [=, this](const QStringList& problems) {
         MayFetch(studies, For::Leaving, [=] { found(problems); });
     };
@@ -302,8 +304,8 @@ bool LocalStudies::MayBegin() const {
     return false;
 }
 
-// Asks before a copy that has the UIDs of its original, such as an anonymised one, changes whose the stored
-// images are. Returns the studies for which the user agrees; the others are removed from the list.
+// Asks before a copy that has the UIDs of its original, such as an anonymised one, makes the stored images
+// another patient's. Returns the studies for which the user agrees, and removes the others from `studies`.
 QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies, For purpose) const {
     const CorrectionNotes notes = CorrectionNotes::Here();
     const PatientMatch limit = purpose == For::Leaving ? PatientMatch::LeftOut : PatientMatch::Corrected;
@@ -315,7 +317,8 @@ QStringList LocalStudies::MayChangePatient(TArrStudyInfo& studies, For purpose) 
         const QString& uid = study.StudyInstanceUID;
         const std::optional<TStudyInfo> stored = Archive::Instance().Row(uid);
         if (!stored || isHis(study.Patient(), *stored)) continue;
-        const TdcmHdrObj file(firstFile(study));  // a DICOMDIR can write the name without its letters
+        // The file decides, since a DICOMDIR can lack letters of the name.
+        const TdcmHdrObj file(firstFile(study));
         if (isHis(PatientIdentity::Of(file), *stored) || notes.ChangesFor(file)) continue;
         uids << uid;
         lines << whoseHere(study, *stored);
@@ -361,7 +364,7 @@ bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
         return false;
     }
     FileTakeOver::Ahead ahead{putAhead(studies, files), {}};
-    if (withFirstImages && mayChangePatient.isEmpty())  // else it would open under the former name
+    if (withFirstImages && mayChangePatient.isEmpty())  // else the images would open under the former name
         ahead.then = [this, studies, withFirstImages] {
             const TArrStudyInfo local = Rows(studies);
             if (local.size() == studies.size()) withFirstImages(local);
@@ -464,7 +467,8 @@ void LocalStudies::FetchAll(const TArrStudyInfo& studies,
         if (m_questions.children().isEmpty()) m_parts.progress->EndBeside();
         for (const QString& archive : missing.givenUp) m_silent[archive] = QDeadlineTimer(lately);
         QStringList problems;
-        if (!MissingImages::describe(studies).isEmpty())  // a complete study misses nothing
+        // For a complete study a silent archive does not matter.
+        if (!MissingImages::describe(studies).isEmpty())
             for (const QString& silent : missing.silent) problems << LocalizedNodeReason(silent);
         const TArrStudyInfo rows = notHere(studies) + missing.rows;
         if (rows.isEmpty()) return then(problems);

@@ -94,14 +94,14 @@ private:
     const BrowserParts& m_parts;
     FileTakeOver m_takeOver;
     int m_panelJob = 0;                 ///< the retrieve that the progress panel shows; 0: none
-    QHash<int, Ended> m_afterRetrieve;  ///< by the job's number
+    QHash<int, Ended> m_afterRetrieve;  ///< what follows a retrieve, by the job's number
     /// Studies of which missing images did not come: for a while they are not asked for again when a study is
     /// opened.
     QHash<QString, QDeadlineTimer> m_failed;
     /// Archives that were waited for in vain: for a while nobody waits for them again before a complete
     /// study leaves.
     QHash<QString, QDeadlineTimer> m_silent;
-    QHash<QString, QString> m_joined;      ///< see TDCMNetThrdClass::Joined
+    QHash<QString, QString> m_joined;      ///< studies whose series are in another study here: its UID
     QObject m_questions;                   ///< owner of the questions to archives before studies leave
-    QList<std::function<void()>> m_steps;  ///< the first one runs
+    QList<std::function<void()>> m_steps;  ///< steps of InTurn; the first one is running
 };

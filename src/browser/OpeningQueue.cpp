@@ -14,7 +14,7 @@ namespace {
 
 constexpr int lookEveryMs = 50;
 
-// There is no viewer in tests of the browser alone.
+// False without a viewer, as in tests of the browser alone.
 bool isHeld(const TViewerForm* viewer) {
     return viewer && viewer->HoldsStudies();
 }
@@ -56,7 +56,7 @@ void OpeningQueue::Clear() {
     delete m_notice;
 }
 
-// Look asks the reader later, so that the caller gets its answer at once.
+// Returns at once, so that the caller gets its answer. Look asks the reader later.
 bool OpeningQueue::Waits(const Opening& opening) {
     const bool isFree = !UserIsBusy() && (opening.append || !isHeld(m_parts.viewer));
     if (isFree && m_waiting.isEmpty()) return false;
@@ -70,7 +70,8 @@ bool OpeningQueue::Waits(const Opening& opening) {
 void OpeningQueue::Look() {
     if (UserIsBusy()) return Tell();
     if (!m_waiting.first().append && isHeld(m_parts.viewer)) {
-        // A question would get the words that are being typed, and take a blank for its answer.
+        // While the reader types, a question would take his next keys as the answer. He gets a notice
+        // instead.
         m_isAsked = m_isAsked || TakesText(QApplication::focusWidget());
         if (m_isAsked || !MayReplace()) return Tell();
     }
@@ -83,7 +84,8 @@ void OpeningQueue::Look() {
     m_timer.start();
 }
 
-// Asks the reader once for each opening. Others may come while he answers.
+// Asks the reader, once for each opening, whether the open studies may go. False also when the waiting
+// studies were dropped while he answered.
 bool OpeningQueue::MayReplace() {
     const int before = m_cleared;
     m_isAsked = m_isTold = true;

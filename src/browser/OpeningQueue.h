@@ -38,7 +38,8 @@ private:
     const BrowserParts& m_parts;
     QList<Opening> m_waiting;
     int m_cleared = 0;
-    bool m_isTold = false, m_isAsked = false;  ///< about the opening that came last
+    /// Whether the reader knows of the newest opening, and was asked about it.
+    bool m_isTold = false, m_isAsked = false;
     QTimer m_timer;
     QPointer<QDialog> m_notice;
 };

@@ -51,10 +51,10 @@ TNyInfo* info() {
     return TConfig::GetInstance()->GetInfo();
 }
 
-// The server reads the same variable.
+// The environment variable with the log level of the DICOM toolkit. The server reads it, too.
 const char* const toolkitLogVariable = "TESSARO_DCMTKLOG";
 
-// Logs what the DICOM toolkit says in any thread. Lines that somebody has asked for are always logged.
+// Logs what the DICOM toolkit says in any thread. When the user has set the variable, all lines are logged.
 void logToolkitLine(quint32 level, const char16_t* text) {
     constexpr quint32 debug = 10000;
     static const bool isAskedFor = qEnvironmentVariableIsSet(toolkitLogVariable);
@@ -117,7 +117,8 @@ qint64 ProgramStart::TakeMessage(const MailMessage& message) {
     return 1;
 }
 
-// Comes right after the instance lock, so that what other programs ask meanwhile is kept.
+// Call right after the instance lock was taken, so that messages of other programs are kept until the viewer
+// is ready.
 void ProgramStart::OpenMailboxes() {
     m_mailbox = std::make_unique<Mailbox>(
         Messages::studyBrowser, [this](const MailMessage& message) { return TakeMessage(message); });
@@ -133,7 +134,7 @@ void ProgramStart::OpenMailboxes() {
     m_ris->Open();
 }
 
-// Comes before the settings are read, so that the log can say what is wrong with them.
+// Call before the settings are read, so that the log can say what is wrong with them.
 void ProgramStart::StartLog() {
     TLogger* log = TLogger::getInstance();
     log->SetDailyFile(info()->LogDir(), info()->GetApplicationName());
@@ -205,13 +206,14 @@ void ProgramStart::MakeWindows() {
     });
 }
 
-// Ends the program for the system, which does not wait for ever. Findings and reports that are not stored
-// stay in the user's drafts for the next start, so only work that would be cut off is asked about.
+// Ends the program when the system asks for it, which does not wait for ever. Findings and reports that are
+// not stored stay in the user's drafts for the next start, so the user is asked only about work that would be
+// cut off.
 void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
     m_unanswered.start();
-    const bool works = m_browser->IsWorking();  // running work only delays the end, and does not refuse it
+    const bool works = m_browser->IsWorking();  // the program then ends as soon as this work is done
     if (m_browser->MayStopWork()) return m_browser->EndWithoutQuestions();
     if (works) return;
     m_unanswered.stop();
@@ -250,14 +252,14 @@ void ProgramStart::ReadServerSettings() {
     else if (info()->GetCustomSettings()->PellamViewerCacheOnHarddisc)
         server.EnableHardDiskCaching(info()->CommonAppDataDir() + "Studies/");
     else
-        server.DisableHardDiskCaching();  // files are shown where they lie
+        server.DisableHardDiskCaching();  // files are read from the disc each time
 }
 
 // Asks the user when most studies are old, since the cause may be a wrong clock or a slip in Steward.
 bool ProgramStart::MayDeleteOldStudies(int days) {
     const auto [due, all] = Archive::Instance().CountOldStudies(days);
     if (4 * due <= 3 * all) return true;
-    m_browser->StartWatching();  // devices do not wait for the answer
+    m_browser->StartWatching();  // so that devices can send while the question is open
     const QString question = TNyLocalize::Localize(
         "ImageboxMostAreOld",
         "%d of %d studies were received more than %d days ago. Do you want to delete them?");
@@ -288,7 +290,7 @@ void ProgramStart::DeleteOldStudies() {
     if (gone.isEmpty()) return;
     const QString text = FillPlaceholders(
         TNyLocalize::Localize("ImageboxDeleted", "Deleted by age, as Steward says: %s"), {gone.join("; ")});
-    // Shown after the server's first message, which would replace it.
+    // The text is shown after the server's first message, which would replace it.
     QObject::connect(
         m_browser->Parts().server, &ServerWatch::Beaten, m_browser.get(),
         [browser = m_browser.get(), text] { browser->ShowStatus(text); }, Qt::SingleShotConnection);
@@ -307,8 +309,8 @@ void ProgramStart::TellOfDamagedSettings() {
 
 void ProgramStart::Complete(const QStringList& parameters) {
     m_splash.reset();
-    // When the program was closed while a message of the start was open, exit() has ended the message's event
-    // loop only.
+    // If the user has closed the program while a message was open, exit() has only ended the event loop of
+    // that message. So it is called again.
     if (m_isClosed) return QCoreApplication::exit();
     connectToolkitLog();
     if (!Folders::isDiscEdition()) {
@@ -319,7 +321,7 @@ void ProgramStart::Complete(const QStringList& parameters) {
     RunInBackground("CleanUp", [begun = m_begun] { CleanUp(begun); });
     RegisterUrlScheme();
     TellOfDamagedSettings();
-    // This comes last, as its question may be answered late, and calls of other programs are taken meanwhile.
+    // Comes last, since the user may answer this question late. Calls of other programs are taken meanwhile.
     if (!Folders::isDiscEdition() && !m_isClosed) OfferKeptReports(*m_browser, *m_viewer);
 }
 
@@ -336,11 +338,11 @@ void ProgramStart::End() {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     m_viewer.reset();
     m_browser.reset();
-    m_ris.reset();  // a retrieve that is ending can report images, and the browser has gone
+    m_ris.reset();  // else a retrieve that is ending could report images to the deleted browser
     m_log.reset();
-    m_mailbox.reset();  // whoever calls from now on needs another viewer
+    m_mailbox.reset();  // from now on a call has to start another viewer
     const bool isSaved = !info()->GetLocalSettings() || TConfig::GetInstance()->WriteIni();
-    // During a log-out nobody would answer.
+    // During a log-out nobody would answer a message.
     if (!isSaved && !m_isEndedBySystem)
         ShowMessage(nullptr,
                     {.text = TNyLocalize::Localize("SettingsNotSaved", "The settings could not be saved."),

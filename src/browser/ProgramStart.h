@@ -21,7 +21,7 @@ class TViewerForm;
 /// application object exists.
 class ProgramStart {
 public:
-    /// Gives the browser the windows of the rooms beside it.
+    /// Adds the other windows to the browser, such as settings, import and mail.
     using Furnish = std::function<void(TStudyBrowserForm&, TLogForm&)>;
 
     explicit ProgramStart(Furnish furnish);
@@ -29,7 +29,8 @@ public:
     ProgramStart(const ProgramStart&) = delete;
     ProgramStart& operator=(const ProgramStart&) = delete;
 
-    /// Settings, windows and the first list of studies. False: the program ends, the user has been told why.
+    /// Reads the settings, makes the windows and lists the first studies. False when the program has to end;
+    /// the user has been told why.
     bool Begin(const QStringList& parameters);
     /// Call after the last window has closed. Ends windows and jobs, and stores the settings.
     void End();
@@ -54,12 +55,12 @@ private:
     const Furnish m_furnish;
     std::unique_ptr<Mailbox> m_mailbox, m_viewerMailbox;
     std::unique_ptr<TOrvHisRisInterface> m_ris;
-    std::unique_ptr<TSplashScreen> m_splash;  ///< until the browser can be used
-    std::unique_ptr<TLogForm> m_log;          ///< outlives the others, since they log to their end
+    std::unique_ptr<TSplashScreen> m_splash;  ///< null when the browser can be used
+    std::unique_ptr<TLogForm> m_log;          ///< outlives the other windows, since they log to their end
     std::unique_ptr<TViewerForm> m_viewer;
     std::unique_ptr<TStudyBrowserForm> m_browser;
     std::unique_ptr<QuitSignals> m_signals;
-    QTimer m_unanswered;  ///< runs since the system has asked the program to end
+    QTimer m_unanswered;  ///< runs while the system waits for the program's end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
     bool m_isReading = false;  ///< the database has been read; earlier notices are in its rows already

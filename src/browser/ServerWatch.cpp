@@ -55,7 +55,7 @@ void ServerWatch::Ensure(const std::function<void(bool)>& then) {
     TimerServerHeartbeatTimer();
 }
 
-// The beat after the stop finds no server and starts it.
+// Stops the server. The next check does not find it, and starts it again.
 void ServerWatch::Restart() {
     worker().start([server = FServerCtrl] { server->Stop(nullptr, 0); });
     FServerHasStarted = false;
@@ -68,7 +68,7 @@ void ServerWatch::TimerServerHeartbeatTimer() {
     if (!mayStart) {
         m_isConfigured = true;
     } else {
-        // The time of the settings also shows a change by a Steward that has ended between two beats.
+        // The time of the settings also shows changes by a Steward that ran only between two checks.
         const QDateTime now = timeOfSettings();
         const bool hasNewSettings = std::exchange(m_configured, now) != now;
         if (std::exchange(m_isConfigured, false) || hasNewSettings) {
@@ -127,8 +127,8 @@ void ServerWatch::Take(const Answer& answer) {
 
 void ServerWatch::TakeNews(const QList<QStringList>& notices) {
     for (const QStringList& notice : notices) {
-        // A server that does not start gives its reason at each attempt, which is listed once. When it runs,
-        // old reasons do not count.
+        // A server that cannot start gives its reason at each attempt. The reason is listed once, and no
+        // longer counts when the server runs.
         if (IsAboutServersState(notice) && (FServerHasStarted || m_news.contains(notice))) continue;
         m_news.removeIf([&](const QStringList& former) { return IsContinuedBy(former, notice); });
         m_news << notice;

@@ -29,8 +29,8 @@ public:
     void ForgetNews();
     /// Gives the name by which people know a study, for news about it.
     std::function<QString(const QString& studyUid)> NameOfStudy;
-    /// Tells `then` whether the server runs: at once when the last beat found it running, else after one more
-    /// beat.
+    /// Tells `then` whether the server runs: at once when the last check has found it running, else after
+    /// another check.
     void Ensure(const std::function<void(bool running)>& then);
     /// Restarts the server. Call after a change of its configuration.
     void Restart();
@@ -38,7 +38,7 @@ public:
 signals:
     void Changed();
     void Told(const QString& news);
-    void Beaten();  ///< after each beat, whatever it found
+    void Beaten();  ///< after each check of the server, whatever it found
     /// The server's settings have changed, or its configuration program has run.
     void ConfigurationChanged();
 
@@ -59,8 +59,8 @@ private:
     QList<QStringList> m_news;
     QDateTime m_configured;  ///< when the server's settings were last written
     bool m_beating = false;
-    bool m_isConfigured = false;  ///< Steward runs, the server's configuration program
+    bool m_isConfigured = false;  ///< Steward, which configures the server, ran at the last check
     bool FServerHasStarted = false;
     bool FServerErrorLogged = false;
-    bool FServerIgnoreError = true;  ///< the server may need one more beat to start
+    bool FServerIgnoreError = true;  ///< the server may need one more check to start
 };

@@ -10,7 +10,7 @@ class TStudyBrowserForm;
 
 /// The browser's commands: one table for the menu bar, the tool bar, the context menus and the keys.
 ///
-/// A command whose window belongs to another room, or to a dialog, is hidden until that room hands it over:
+/// A command that opens a window of another part of the program is hidden until that part provides it:
 ///
 ///     actions->Provide("btnImport", [this] { ShowImport(); });
 class StudyActions : public QObject {
@@ -21,9 +21,9 @@ public:
     void Provide(const QString& command, std::function<void()> run);
     bool IsProvided(const QString& command) const { return m_provided.contains(command); }
 
-    /// Buttons of the tool bar; an empty name is a line.
+    /// The names of the tool bar's buttons. An empty name stands for a separator.
     static QStringList ToolButtons();
-    /// Hides the lines of a bar between which nothing is shown.
+    /// Hides the separators of a bar that have no visible button before or after them.
     void ArrangeLines(QWidget* bar) const;
     QMenu* StudyPopup() const { return m_studyPopup; }
     QMenu* TreePopup() const { return m_treePopup; }

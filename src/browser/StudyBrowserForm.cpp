@@ -412,7 +412,7 @@ void TStudyBrowserForm::UpdateLanguage() {
                                   ? m_parts.pages->tabText(int(BrowserPage::Filesystem))
                                   : TNyLocalize::Localize("PatientList", "Patients"));
     fpPreviews->SetCaption(TNyLocalize::Localize("PreviewIcons", "Preview Icons"));
-    fpPreviews->Refresh(m_parts.pages->Page());  // its hint has a language, too
+    fpPreviews->Refresh(m_parts.pages->Page());  // the panel's hint is in the new language, too
     giveTabsRoom(*m_parts.pages);
     m_parts.pages->findChild<QListWidget*>("CheckListBox2")
         ->item(0)
@@ -585,7 +585,7 @@ bool TStudyBrowserForm::FormCloseQuery() {
     if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
     if (!ViewerIsShowing()) return true;
     if (!m_parts.viewer->close()) return false;
-    // When the viewer closes, it sends new findings and pictures.
+    // When the viewer closes, it sends new findings and pictures. These jobs must not be cut off either.
     const auto now = sendingJobs();
     const bool hasBegun =
         std::any_of(now.begin(), now.end(), [&](const auto& job) { return !before.contains(job); });

@@ -52,16 +52,17 @@ public:
     void SetViewer(TViewerForm* viewer, IRisNotifier* ris);
     /// Opens the study database in the folders of the server settings; a problem is told to the user.
     void OpenDatabase();
-    /// Shows the page of the last time and makes its first search.
+    /// Shows the page that the user chose last, and makes its first search.
     void StartPages();
     /// Begins to watch the server, and starts it when it does not run.
     void StartWatching();
-    /// Closes the window without the questions that a click on its corner asks. For the system's end of the
+    /// Closes the window without the questions that a click on its corner asks, as when the system ends the
     /// program.
     void EndWithoutQuestions();
     /// Whether something is under way that must not be interrupted.
     bool IsWorking() const;
-    /// Refuses while something IsWorking, and asks whether sending may stop.
+    /// Whether work may be cut off. False while something IsWorking; the user decides about objects that are
+    /// being sent.
     bool MayStopWork();
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }
@@ -81,8 +82,8 @@ public:
     /// Reads files that have come by mail. `then` is always called.
     void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then);
     void ShowStatus(const QString& text);
-    /// Empties the list and shows the reason until the next search. A list that is empty already keeps its
-    /// search, so studies that arrive for that still join it.
+    /// Empties the list and shows the reason until the next search. When the list is empty already, its last
+    /// search still counts: new studies that fit it are listed.
     void ShowNothing(const QString& reason);
 
     // For calls of other programs

@@ -21,7 +21,7 @@ public:
     StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressPanel* progress,
                   QObject* parent = nullptr);
 
-    /// Studies with findings that are not stored yet; may be null.
+    /// Returns the studies with findings that are not stored yet; may be null.
     std::function<QStringList()> StudiesWithNewFindings;
     std::function<void(const QStringList& seriesUids)> DiscardFindings;
 
@@ -33,7 +33,7 @@ private:
     struct Step {
         QString name;  ///< for people: the patient, and what is deleted
         QString study;
-        bool isWhole = false;  ///< else the series, or the image of the one series
+        bool isWhole = false;  ///< the whole study is deleted; else `series`, or only `image`
         QStringList series = {};
         QString image = {};
     };

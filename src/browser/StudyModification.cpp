@@ -143,8 +143,8 @@ bool StudyModification::IsWorking() const {
     return m_form && m_form->IsWorking();
 }
 
-// Lists the corrected studies, also when the search does not find them any more, and ticks the one that has
-// the images now. The one that they have left can be another patient's.
+// Lists the corrected studies, even those that the search no longer finds. Ticks only the study that has the
+// images now, since the one that they have left can be another patient's.
 void StudyModification::ShowResult(const QStringList& studies) {
     m_browser->RefreshDatabaseView();
     StudyTableModel* list = m_browser->Parts().list;

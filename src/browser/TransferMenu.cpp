@@ -23,7 +23,8 @@
 
 namespace {
 
-// "Lindqvist, Maren: MR 14/05/2025, 1 of 3 series", or the numbers of studies and patients.
+// Names what is sent, as "Lindqvist, Maren: MR 14/05/2025, 1 of 3 series", or tells the numbers of studies
+// and patients.
 QString whatGoes(const TArrStudyInfo& studies) {
     QSet<QString> patients;
     for (const TStudyInfo& study : studies)

@@ -27,6 +27,7 @@ private:
     void TransferpopupClick(const QString& node);
 
     const BrowserParts& m_parts;
-    std::function<void(const QString& node)> m_send;  ///< when empty, the menu sends by itself
+    /// Sends what the user has chosen; empty: the menu sends by itself.
+    std::function<void(const QString& node)> m_send;
     TransferKind m_kind = TransferKind::CheckedStudies;
 };

@@ -64,8 +64,8 @@ TStudyKeys keysOf(const TRisStudyRecord& record) {
     return keys;
 }
 
-// Two hospitals can have given the same number. A call for several accession numbers may be for several
-// patients, so only studies with the same one are compared.
+// Whether the found studies are of several patients, since two hospitals can give the same number. When the
+// call names several accession numbers, only studies with the same one are compared.
 bool areOfSeveral(const SharedStudies& studies, const TStudyKeys& keys) {
     const bool asksForSeveral = keys.AccessionNumbers.size() > 1;
     QMap<QStringList, PatientIdentity> patients;
@@ -176,7 +176,7 @@ CallEnd OutsideCalls::OpenStudyOf(const std::optional<TStudyInfo>& patient,
     if (patient) {
         const QString& id = patient->PatientID;
         if (id.isEmpty()) {
-            m_browser->Parts().mask->ClearSearchFilterMask();  // of the call before
+            m_browser->Parts().mask->ClearSearchFilterMask();  // it shows the values of the call before
             return ShowList(CallEnd::Nothing,
                             TNyLocalize::Localize("NoPatientInFile", "No patient ID can be read from %s")
                                 .replace("%s", parameters.GetValueByParameterName("g")),

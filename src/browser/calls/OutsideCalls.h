@@ -24,7 +24,8 @@ public:
     void ImageReceived(const QString& callingTitle) override;
 
 private:
-    /// Goes on with RemoteOpenStudy. `patient` is from the GDT file, which the next call may overwrite.
+    /// The second half of RemoteOpenStudy. `patient` was read from the GDT file, which the next call may
+    /// overwrite.
     CallEnd OpenStudyOf(const std::optional<TStudyInfo>& patient, const TCommandLineParser& parameters,
                         bool append);
     /// True when `call` comes later, as soon as the progress panel is free.
@@ -42,7 +43,7 @@ private:
     CallEnd ShowList(CallEnd end, const QString& message, bool append);
     void TakeLayout(const TRisStudyRecord& record, const QStringList& studies);
     void OpenLocal(const TRisStudyRecord& record);
-    void OpenFound(const TRisStudyRecord& record);  ///< after a search of archives
+    void OpenFound(const TRisStudyRecord& record);  ///< opens what a search of archives has found
 
     TStudyBrowserForm* m_browser;
 };

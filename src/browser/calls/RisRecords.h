@@ -16,13 +16,13 @@ struct TRisStudyRecord {
     QString PatientID;
     QString AccessionNumber;
     QString StudyInstanceUID;
-    bool Append = false;  ///< to the studies on screen, else in their place
+    bool Append = false;  ///< adds to the studies on the screen; false: replaces them
     int Rows = 0;
     int Columns = 0;
     int LeftToolBarIndex = 0;
     bool KeepLayout = false;
     bool SearchNetwork = false;
-    QString Archive;  ///< empty: the archives that are ticked
+    QString Archive;  ///< the archive to search; empty: the ticked ones
 
     /// Nothing when the data are too short to be such a record.
     static std::optional<TRisStudyRecord> FromBytes(const QByteArray& data);

@@ -25,6 +25,6 @@ public:
 
 private:
     TStyleHandler m_styles;
-    QString m_style, m_language;  ///< shown
+    QString m_style, m_language;  ///< the style and language that are shown now
     int m_dimFactor = 0;          ///< the factor before the preview
 };

@@ -31,7 +31,7 @@ private:
     void Finish(Migration::Outcome outcome);
 
     const QString m_databaseDir;
-    Migration* m_work = nullptr;  ///< while it runs
+    Migration* m_work = nullptr;  ///< null when no work runs
     QElapsedTimer m_elapsed;
     QProgressBar* Gauge1;
     QLabel *TimeIconLabel, *TimeLabel;

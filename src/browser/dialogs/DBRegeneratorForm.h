@@ -26,7 +26,7 @@ private:
     void ShowProgress(int files, int allFiles);
     void Ended(Regeneration::Outcome outcome);
 
-    Regeneration* m_work = nullptr;  ///< while it runs
+    Regeneration* m_work = nullptr;  ///< null when no work runs
     StudyResending* m_resending;
     QLabel* m_count;
     QProgressBar* Gauge1;

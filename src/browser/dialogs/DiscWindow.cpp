@@ -21,12 +21,13 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
                 if (!ticked.isEmpty()) open->TellToWait();
                 return;
             }
-            open->close();  // else it would go on with the patient before
+            open->close();  // it belongs to the former patient
             form->clear();
         }
         if (!*form) {
             *form = new TBurnCDForm(&browser);
-            // A window that is shown again moves down by its frame.
+            // Each disc gets a new window, since a closed one would move down by its frame when it is shown
+            // again.
             (*form)->setAttribute(Qt::WA_DeleteOnClose);
         }
         if (!browser.Parts().local->MayBegin()) return;

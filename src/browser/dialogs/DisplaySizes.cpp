@@ -67,7 +67,7 @@ DisplaySizes::DisplaySizes(QWidget* parent)
 
     connect(cbPresets, &QComboBox::activated, this, &DisplaySizes::cbPresetsChange);
     connect(cbToolCursorSize, &QComboBox::currentIndexChanged, this, &DisplaySizes::PartOfPresetChanged);
-    // Texts that grow beyond their largest size would cover the pictures.
+    // The smallest size of texts must not exceed their largest size, else they would cover the pictures.
     connect(m_seMaxOverlay, &QSpinBox::valueChanged, m_seMinOverlay,
             [this](int most) { m_seMinOverlay->setMaximum(qMin(50, most)); });
     for (QSpinBox* box : findChildren<QSpinBox*>())

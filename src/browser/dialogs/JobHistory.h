@@ -23,8 +23,8 @@ public:
     void Clear();
     /// What failed, where and why; empty after a success.
     QString Details(const QModelIndex& index) const;
-    /// A new job for a row that has failed or was stopped. Null for other rows, and when a window deals with
-    /// the job.
+    /// A new job that repeats the failed or stopped one of this row. Null for other rows, and for jobs whose
+    /// window reports the failure itself.
     std::shared_ptr<TDCMNetThrdClass> Again(const QModelIndex& index) const;
     bool CanRepeat(const QModelIndex& index) const {
         return index.isValid() && m_rows[index.row()].order != nullptr;

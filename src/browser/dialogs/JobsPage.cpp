@@ -14,7 +14,7 @@
 
 namespace {
 
-// Lines of the list "Localize".
+// Texts of the list "Localize" in the language file.
 enum Word {
     Suspend,
     Resume,

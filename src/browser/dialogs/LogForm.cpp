@@ -66,7 +66,7 @@ TLogForm::TLogForm(QWidget* AOwner)
 }
 
 TLogForm::~TLogForm() {
-    delete TheLog;  // takes itself off the logger before anything else goes
+    delete TheLog;  // first of all, since the logger still writes into it
     TDCMNetClass::History = nullptr;
     LogWindowForm = nullptr;
 }

@@ -18,7 +18,8 @@ struct TLogMessage {
 };
 
 /// Shows what the program's logger lets through, from whatever thread, while it lives. Lines are added in
-/// batches, so that a busy program logs as fast as a quiet one. The oldest go when there are very many.
+/// batches, so that a busy program logs as fast as a quiet one. When there are very many, the oldest are
+/// deleted.
 class LogView : public TTextEdit {
     Q_OBJECT
 public:

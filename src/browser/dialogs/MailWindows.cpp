@@ -59,8 +59,8 @@ public:
             study.CheckSeriesLevel();
         }
         if (received.isEmpty() || !Archive::Instance().IsOpen()) return then(false);
-        // MakeLocal does not answer when it is cancelled or cannot begin. Then the last copy of `answer` says
-        // no.
+        // MakeLocal does not call back when it is cancelled or cannot begin. Then `then` gets false as soon
+        // as the last copy of `answer` is deleted.
         const std::shared_ptr<std::function<void(bool)>> answer(new std::function(std::move(then)),
                                                                 [](std::function<void(bool)>* waiting) {
                                                                     if (*waiting) (*waiting)(false);

@@ -10,7 +10,8 @@ class QLabel;
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// In tests, returns the focused answer, unless PreparedAnswers::Use has prepared a user.
+    /// In tests, returns the focused answer without showing the form, unless a function was prepared that
+    /// uses it.
     int ShowModal() override;
 
 protected:

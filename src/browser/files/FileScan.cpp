@@ -111,7 +111,7 @@ void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
     constexpr int preamble = 128;
     const bool isOther =
         file.open(QFile::ReadOnly) && file.size() > 0 && file.read(preamble + 4).mid(preamble) != "DICM";
-    if (own.isEmpty() && isOther) return;  // a text, a program
+    if (own.isEmpty() && isOther) return;  // a file of another kind, such as a text or a program
     const auto liesThere = [folder = folderOf(remains)](const TStudyInfo& study) {
         for (const TSeriesInfo& series : study.Series)
             for (const TImageInfo& other : series.Images)

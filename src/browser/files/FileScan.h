@@ -61,6 +61,6 @@ private:
     bool m_running = false;
     Then m_then;
     UnpackedFolders m_unpacked;
-    QStringList m_paths, m_leftOut;  ///< as they were given
+    QStringList m_paths, m_leftOut;  ///< the paths of the scan as given, and those in which nothing was found
     QStringList m_damaged;           ///< remains of damaged files in ZIP archives
 };

@@ -38,6 +38,6 @@ private:
     TNyCustomForm* m_window;
     ProgressPanel* m_progress;
     TArrStudyInfo m_studies;
-    QStringList m_files;  ///< the files of these studies
+    QStringList m_files;  ///< all files to copy
     QString m_folder;
 };

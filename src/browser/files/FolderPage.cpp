@@ -137,7 +137,7 @@ void FolderPage::PathTyped(const QString& text) {
 void FolderPage::ApplyTypedPath() {
     const QString typed = edFileSystemPath->text().trimmed();
     const bool isFolder = typed.startsWith('/') && SafeDirectoryExists(typed);
-    // Shows the former folder again, since a scan shows the typed one by itself, if it begins.
+    // The tree returns to the former folder. If a scan begins, it shows the typed folder by itself.
     if (std::exchange(m_typing, false) && isFolder) ShowFolder(m_before);
     if (isFolder && !m_scanRuns) {
         emit ScanWanted(typed);

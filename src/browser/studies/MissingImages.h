@@ -7,7 +7,7 @@ class QWidget;
 /// Local studies of which a retrieve or an import has not brought all.
 namespace MissingImages {
 
-/// "Doe, John: CT Head, 39 of 200 images", a line for each study that is not here as a whole.
+/// A line for each incomplete study, such as "Doe, John: CT Head, 39 of 200 images".
 QStringList describe(const TArrStudyInfo& studies);
 
 /// Asks whether to go on when images are missing. Call before studies leave this computer or are corrected.

@@ -66,7 +66,8 @@ public:
 
 signals:
     void PatientChosen(const TStudyInfo& patient);
-    void AllChosen();  ///< a click beside the rows, Escape, or the chosen patient has gone
+    /// All patients are wanted again: Escape, a click beside the rows, or the chosen patient has gone.
+    void AllChosen();
     void SearchWanted(const TStudyInfo& patient);
 
 protected:

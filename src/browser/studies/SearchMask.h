@@ -59,8 +59,8 @@ public:
 
 signals:
     void SearchWanted();
-    void Cleared();        ///< by the button
-    void ResultsWanted();  ///< Down in a text field
+    void Cleared();        ///< the user has pressed "Clear entries"
+    void ResultsWanted();  ///< the user has pressed Down in a text field
     void StatusChanged();
 
 protected:

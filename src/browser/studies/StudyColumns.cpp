@@ -42,7 +42,8 @@ const StudyColumnInfo& ColumnInfo(int column) {
 }
 
 QStringList StudyColumnCaptions(const QStringList& grid) {
-    QStringList captions = grid.first(gridStudyUID);  // the first ones have lines of their own
+    // These captions have numbered lines in the language file.
+    QStringList captions = grid.first(gridStudyUID);
     for (int column = gridStudyUID; column < StudyColumnCount; ++column)
         captions << TNyLocalize::Localize(QLatin1String("StudyColumn") + columns[column].name,
                                           columns[column].caption);

@@ -19,7 +19,7 @@
 
 // The answer of one archive, filled beside the UI thread.
 struct StudySearch::Answer {
-    QHash<QString, QStringList> institutions;  // by study
+    QHash<QString, QStringList> institutions;  // the institutions of each study
     bool complete = false;
 };
 
@@ -49,7 +49,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
     const QString own = study.StudyInstanceUID;
     const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(own);
     if (part && !part->IsBroken() && !part->IsWhole()) return {};  // the user wants only a part
-    QMap<QString, QList<TSeriesInfo>> missing;                     // by the archive's study
+    QMap<QString, QList<TSeriesInfo>> missing;  // missing series, by the study in which the archive has them
     if (part)
         for (const QString& uid : part->missing) {
             const QString origin = part->origins.value(uid, own);
@@ -61,7 +61,7 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         }
     for (const QString& uid : missing.keys())
         if (part->missing.contains(uid)) missing[uid].clear();
-    if (!missing.contains(own)) missing[own];  // the whole study
+    if (!missing.contains(own)) missing[own];  // an empty list stands for the whole study
     TArrStudyInfo rows;
     for (auto series = missing.cbegin(); series != missing.cend(); ++series) {
         QString archive = ReportedStudy::Archive(series.key());
@@ -72,13 +72,13 @@ TArrStudyInfo StudySearch::RowsOfArchives(const TStudyInfo& study) {
         TStudyInfo& row = rows.emplace_back(study);
         row.StudyInstanceUID = series.key();
         if (series.key() != own)
-            row.PatientID = row.PatientBD = QString();  // the archive has another patient's
+            row.PatientID = row.PatientBD = QString();  // the archive has this study under another patient
         row.Server = node->Name;
         row.ServerIP = node->IP;
         row.ServerPort = node->Port;
         row.ServerAET = node->AETitle;
         if (series.key() == own && series->isEmpty() && study.Checked == TriStateCheck::Mix)
-            continue;  // the ticked series stay
+            continue;  // the row keeps the series that the user has ticked
         row.Checked = series->isEmpty() ? TriStateCheck::Checked : TriStateCheck::Mix;
         row.Series = *series;
     }
@@ -192,7 +192,7 @@ void StudySearch::AskArchive(const QString& archive, const TStudyInfo& filter) {
         client,
         [filter, answer](TDCMNetClass& net) {
             TStudyInfo own = filter;
-            TArrStudyInfo rows;  // OnRows has brought them
+            TArrStudyInfo rows;  // not needed, since OnRows has brought them already
             answer->complete =
                 askByInstitution(net, own, answer->institutions) && net.FindSCUStudy(own, rows);
         },

@@ -51,9 +51,9 @@ public:
     SharedStudies FindAgain() const;
     bool Fits(const QString& studyUid) const;
 
-    /// A local study as rows of archives, which may have more of it: one for the study itself, and one for
-    /// each study from which a correction has moved series here that are still incomplete. No row when only a
-    /// part was wanted, or for an archive that the settings do not know any more.
+    /// The rows by which archives are asked for missing images of a local study: one for the study itself,
+    /// and one for each study from which a correction has moved incomplete series here. Empty when the user
+    /// wanted only a part of the study. Archives that the settings no longer have get no row.
     static TArrStudyInfo RowsOfArchives(const TStudyInfo& study);
 
 signals:

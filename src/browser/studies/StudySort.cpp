@@ -22,8 +22,8 @@ bool PassesStatusFilter(const TStudyInfo& study, StatusFilter filter) {
     return true;
 }
 
-// From the first letter beyond Latin-1 on, all letters count as its last one. Equal numbers are decided by
-// the whole texts.
+// Keeps the first sixteen letters as one byte each. From the first letter beyond Latin-1 on, all bytes are
+// 0xFF. When the bytes of two keys are equal, the whole texts decide.
 SortKey::SortKey(const QString& text) {
     constexpr char16_t last = 0xFF;
     constexpr qsizetype letters = 16;

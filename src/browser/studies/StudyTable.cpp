@@ -170,8 +170,8 @@ void StudyTable::KeepColumns(TStudyTableSettings& settings) const {
     KeepSorting(header(), settings);
 }
 
-// The width that the user has dragged, else what the caption needs. Dates and times always fit, since a part
-// of one would be a wrong one.
+// The width that the user has dragged, else what the caption needs. Dates and times always fit, since a date
+// that is cut off reads as another date.
 int StudyTable::WidthOf(int column) const {
     constexpr int margins = 24;
     const QString date = FormatSettings().DateToStr(QDate(2000, 12, 28));

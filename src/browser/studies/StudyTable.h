@@ -37,7 +37,7 @@ public:
     /// Changes keep their order. A press within half a second after a change counts for the row that was
     /// there before.
     void WhenPointerRests(std::function<void()> change);
-    int PointerRest = 700;  ///< ms without a move; longer than between the clicks of a double click
+    int PointerRest = 700;  ///< ms without a move until changes run; longer than the pause in a double click
 
 signals:
     void Opened(const QModelIndex& row);      ///< double click, Enter
@@ -78,8 +78,8 @@ private:
 
     StudyTableModel* m_model;
     class StudyTableDelegate* m_delegate;
-    QSet<QString> m_open;        ///< studies by UID
-    QSet<QString> m_openSeries;  ///< series by UID
+    QSet<QString> m_open;        ///< the opened studies, by StudyTableModel::RowKey
+    QSet<QString> m_openSeries;  ///< the opened series, by the row key of the study and their own UID
     QString m_focused;
     bool m_isAtTop = true;
     QElapsedTimer m_pointerMoved;  ///< since the last move or press; invalid while the pointer is elsewhere

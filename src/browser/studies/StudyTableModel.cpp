@@ -144,7 +144,7 @@ void StudyTableModel::Arrange() {
     m_shown.clear();
     m_aside.clear();
 
-    const bool byImages = m_sortColumn == colImages;  // their numbers change without notice
+    const bool byImages = m_sortColumn == colImages;  // the numbers of images change without notice
     if (byImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {

@@ -41,8 +41,8 @@ public:
     }
 
     // The list
-    void SetStudies(const SharedStudies& studies);     ///< also forgets the hidden ones
-    void AppendStudies(const SharedStudies& studies);  ///< but for rows that are listed already
+    void SetStudies(const SharedStudies& studies);     ///< also forgets the studies that a filter hides
+    void AppendStudies(const SharedStudies& studies);  ///< leaves out studies that are listed already
     /// Shows the result of the same search again. Studies that stay keep their ticks and series.
     void RefreshStudies(const SharedStudies& studies);
     /// Adds the study at its sorted place, or gives its row the new values; ticks and series stay.
@@ -50,7 +50,7 @@ public:
     void RemoveStudy(const QString& studyUid);
     /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
-    TArrStudyInfo Studies() const;     ///< those shown, in their order
+    TArrStudyInfo Studies() const;     ///< the studies that are shown, in their order
     SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
     bool HidesStudies() const { return !m_aside.empty(); }
     std::optional<SharedStudy> Row(const QString& studyUid) const;  ///< also one that a filter hides
@@ -68,8 +68,8 @@ public:
     TArrStudyInfo TickedStudies() const;  ///< each study once, in the order shown
     void TickAll(bool ticked);
     void TickOnly(const QStringList& studyUids);
-    void TickStudy(const QString& studyUid, bool ticked);  ///< in all archives
-    void Untick(const TArrStudyInfo& studies);             ///< others stay ticked
+    void TickStudy(const QString& studyUid, bool ticked);  ///< in the rows of all archives
+    void Untick(const TArrStudyInfo& studies);             ///< unticks only these studies
     /// Ticks only this row: a study with all its series, or one series. For an image no row is ticked.
     void TickOnlyRow(const QModelIndex& row);
     void ToggleTick(const QModelIndex& row);
@@ -122,7 +122,7 @@ signals:
 
 private:
     enum Children { Unknown, Loading, Known };
-    static constexpr int hidden = -1;  ///< as the row of a study that a filter hides
+    static constexpr int hidden = -1;  ///< Node::row of a study that a filter hides
     struct Node {
         Node* parent = nullptr;
         int row = 0;
@@ -134,7 +134,7 @@ private:
 
         SharedStudy info;  ///< with the series and images that have been looked at
         TriStateCheck ticked;
-        int arrival = 0;  ///< its place while the list is not sorted by a column
+        int arrival = 0;  ///< its place in a list that is not sorted by a column
         SortKey key;
         bool hasKey = false;
         std::vector<std::unique_ptr<SeriesNode>> series;
