@@ -9,7 +9,8 @@
 /// names, as long as this object lives. Any thread.
 class Pseudonyms {
 public:
-    /// Call this for all objects before the first Apply: one header's name may be in another object's text.
+    /// Learns the names in an object's header. Call it for all objects before the first Apply, since the name
+    /// in one header can be in another object's text.
     void Learn(const TdcmHdrObj& header);
     /// Makes a DICOM file anonymous. When it throws Error, the file must not be handed on.
     void Apply(const QString& file);

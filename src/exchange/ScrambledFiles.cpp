@@ -12,7 +12,7 @@
 #include "core/ValueCoding.h"
 
 namespace {
-constexpr int passwordLine = 26, lines = 65;  // the other lines are noise
+constexpr int passwordLine = 26, lines = 65;  // in a key file, whose other lines are noise
 
 // A line of up to 29 random characters.
 QString noise() {

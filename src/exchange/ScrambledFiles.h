@@ -10,8 +10,9 @@ public:
     static QStringList KeysIn(const QStringList& files);
     /// The password that a key file holds. Throws Error when the file is no key file.
     static QString PasswordOf(const QString& keyFile);
-    /// Unscrambles the ".enc" files that lie beside the key into `folder`, and returns the list with these
-    /// copies in their place. Other files stay in the list. For a worker. Throws Error.
+    /// Writes a plain copy of each ".enc" file that is in the key file's folder. The copies go into `folder`,
+    /// and replace the ".enc" files in the returned list. Other files stay in the list. For a worker. Throws
+    /// Error.
     static QStringList Unscramble(const QStringList& files, const QString& keyFile, const QString& folder);
 
     /// Puts "name.enc" in place of a file. Throws Error.

@@ -31,7 +31,7 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
     const bool isStored = row.has_value();
     TStudyInfo study = ticked;
     study.Series.clear();
-    // The device may have corrected these texts since the study was ticked.
+    // A device can have sent corrected texts since the study was ticked.
     if (row)
         for (const auto text : {&TStudyInfo::PatientName, &TStudyInfo::PatientID, &TStudyInfo::PatientBD,
                                 &TStudyInfo::PatientSex, &TStudyInfo::StudyDescription})
@@ -104,8 +104,8 @@ bool CopyForReaders(QFile& file, const QString& copy) {
         QFile::remove(copy);
         return false;
     };
-    // QFile is slower, since it waits for the disc after each file. But it also copies to shares and sticks
-    // where permissions cannot be set.
+    // The second try is slower, since QFile waits for the disc after each file. But it also copies to shares
+    // and sticks where permissions cannot be set.
     if (!isCopied() && !file.copy(copy)) return false;
     const QFile::Permissions readers =
         QFile::permissions(QFileInfo(copy).path()) & (QFile::ReadGroup | QFile::ReadOther);

@@ -9,11 +9,11 @@ class QWidget;
 
 /// Returns a ticked study with its present patient data, and with its ticked series and all their objects in
 /// the order in which they are shown. A study that is not in the database keeps the files that its row names.
-/// A ticked series that is not here has no objects. UI thread.
+/// A ticked series that the database lacks has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
-/// Names the studies of which the database has images that are not in `files`, with their number: devices can
-/// send more while a disc or mail is made. UI thread.
+/// Names the studies of which the database has images that are not in `files`, each with the number of these
+/// images. Devices can send more while a disc or mail is made. UI thread.
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);
 QString ArrivedMeanwhileText();
 QStringList FilesOf(const TArrStudyInfo& studies);
@@ -24,7 +24,7 @@ void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QS
 QString MissingPart(const QString& file);
 
 /// Copies a stored object, which only its owner can read. Whoever may read the target folder can read the
-/// copy. False when that fails; `file` has the reason. The copy can still be in memory alone:
+/// copy. False when the copy fails; `file` has the reason. The copy can still be in memory alone:
 /// DurableFiles::flushDisc brings all copies to the disc at once. For a worker.
 bool CopyForReaders(QFile& file, const QString& copy);
 

@@ -3,8 +3,8 @@
 #include <QStringList>
 #include <functional>
 
-/// ZIP archives. Those from outside write nothing but files in the target folder: entries whose names lead
-/// out of it, and links, are refused.
+/// Packs and unpacks ZIP archives. Unpacking writes only files in the target folder. It refuses links, and
+/// entries whose names lead out of that folder.
 class ZipArchive {
 public:
     /// Questions during the work, asked in the thread that unpacks.
@@ -16,8 +16,8 @@ public:
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
-    /// The ending of a damaged entry's file, which holds the readable part. A file with only this name says
-    /// that other entries have left no file at all.
+    /// The ending of a file with the readable part of a damaged entry. A file whose whole name is this one
+    /// tells that some entries have left no file.
     static constexpr char Remains[] = ".left-out";
 
     /// Unpacks an archive into an existing folder. Failed: `problem` names the archive and the reason.
@@ -28,9 +28,9 @@ public:
     /// Why nothing was unpacked, in the user's language. UI thread.
     static QString InWords(Outcome outcome, const QString& problem);
 
-    /// Makes an archive of these files, without their folders. A password protects them as every ZIP program
-    /// understands it. `goOn` gets the percent done. False when it returned false; throws Error. For a
-    /// worker.
+    /// Makes an archive of these files, without their folders. With a password, the archive is encrypted in a
+    /// way that every ZIP program knows. `goOn` gets the percent done. False when `goOn` returned false;
+    /// throws Error. For a worker.
     static bool Pack(const QString& archive, const QStringList& files, const QString& password,
                      const std::function<bool(int percent)>& goOn);
 };

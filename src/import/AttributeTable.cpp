@@ -85,16 +85,17 @@ public:
             edit->setMaxLength(std::max(rule.length, int(index.data(Qt::EditRole).toString().size())));
         edit->setValidator(new RuleValidator(rule, edit));
         PasteWhatFits(edit);
-        // For Qt, a letter that the validator has made a capital is no change by the user.
+        // Qt does not count a letter that the validator has made a capital as a change by the user.
         connect(edit, &QLineEdit::textEdited, edit, [edit] { edit->setModified(true); });
-        // The view selects the whole text, which suits a date. Other texts are corrected from the end.
+        // When editing begins, the view selects the whole text. This suits a date. Other texts are corrected
+        // from the end.
         if (kind != AttributeRule::Date)
             QMetaObject::invokeMethod(
                 edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 
-    // Takes over the text only when the user has typed. A typed date is shown as it was understood.
+    // Stores the text only when the user has typed. A typed date is then shown as it was understood.
     void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override {
         const auto* edit = static_cast<QLineEdit*>(editor);
         if (!edit->isModified()) return;

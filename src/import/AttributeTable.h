@@ -29,8 +29,8 @@ struct Attribute {
     bool IsChanged() const { return value != stored; }
 };
 
-/// Attributes and their values. A changed value is bold. When it is emptied, the stored one is shown struck
-/// out.
+/// The attributes of an object and their values. A changed value is bold. When a value is emptied, the stored
+/// one is shown struck out.
 class AttributeModel : public QAbstractTableModel {
     Q_OBJECT
 public:
@@ -40,7 +40,8 @@ public:
     QString Value(TTagArray tag) const;
     /// A tag that the table lacks changes nothing.
     void SetValue(TTagArray tag, const QString& value);
-    void SetStored(TTagArray tag, const QString& value);  ///< also as the new value
+    /// Sets the stored value, and the new one to the same.
+    void SetStored(TTagArray tag, const QString& value);
     void SetTitle(const QString& title, const QString& valueTitle);
     void SetReadOnly(bool readOnly) { m_readOnly = readOnly; }
     void Remove(TTagArray tag);
@@ -59,7 +60,8 @@ private:
     bool m_readOnly = false;
 };
 
-/// Shows all attributes without scrolling, and edits them. Arrow keys lead on into the neighbour tables.
+/// Shows all attributes without scrolling, and edits them. At the first and last row, arrow keys lead on into
+/// the neighbour tables.
 class AttributeTable : public QTableView {
     Q_OBJECT
 public:

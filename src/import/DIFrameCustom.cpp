@@ -48,7 +48,7 @@ void setText(QWidget* field, const QString& text) {
     list->setCurrentIndex(std::max(0, list->findText(text)));
 }
 
-// The name in DICOM's form. Rows have names as people read them.
+// The name in DICOM's form, "Doe^John". Rows of the study list have names as people read them.
 QString personName(const QString& name) {
     return name.contains('^') ? name : DisplayNameToPN(name);
 }
@@ -207,7 +207,7 @@ void TDIFrameCustom::FillList(QComboBox* list) {
     QStringList texts = m_ini.ReadSection(SectionOf(list));
     texts.sort(Qt::CaseInsensitive);
     list->clear();
-    if (!list->isEditable()) list->addItem({});  // what was chosen by mistake can be taken back
+    if (!list->isEditable()) list->addItem({});  // an empty entry, to take back a choice made by mistake
     list->addItems(texts);
     list->setCurrentIndex(list->isEditable() ? -1 : 0);
 }
@@ -286,7 +286,7 @@ void TDIFrameCustom::TakeStoredPatient() {
         if (const std::optional<QDate> birth = study.BirthDay()) births << *birth;
         if (study.PatientSex == "M" || study.PatientSex == "F") sexes << study.PatientSex;
     }
-    if (births.size() > 1 || sexes.size() > 1) return;  // two patients, perhaps
+    if (births.size() > 1 || sexes.size() > 1) return;  // perhaps the ID belongs to two patients
     if (!births.isEmpty() && dtpBirth->text().isEmpty()) {
         dtpBirth->SetDate(*births.begin());
         m_stored.birth = dtpBirth->text();
@@ -334,7 +334,7 @@ void TDIFrameCustom::ClearInputMaskContent() {
 void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
     for (QWidget* field : std::as_const(m_studyLevel)) field->setEnabled(enable);
     lbAdded->setVisible(!enable);
-    // Pictures for a stored study cannot make several studies.
+    // When the pictures join a stored study, they cannot make several studies.
     static_cast<QStandardItemModel*>(cbDependencies->model())->item(0)->setEnabled(enable);
     if (!enable && cbDependencies->currentIndex() == 0) {
         cbDependencies->setCurrentIndex(1);

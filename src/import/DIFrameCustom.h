@@ -56,10 +56,11 @@ public:
     virtual void TakeInto(FinalObject& object) const;
     /// Marks empty fields without which nobody would find the pictures again.
     void MarkMissing(bool hasItems);
-    /// False when a value cannot be stored: its field then has the focus, with the reason below the patient.
+    /// False when a value cannot be stored. The field of this value then has the focus, and the reason is
+    /// shown below the patient's fields.
     bool Check();
 
-    ImageFields* Image;  ///< stands below the picture; shown and owned by the window
+    ImageFields* Image;  ///< the fields of one picture; the window shows them below it and owns them
     QLineEdit *edAccession, *edReferringPhys, *edStudyDescription;
     QComboBox *cbPerformingPhys, *cbPerformingRad, *cbInstitution, *cbModality, *cbDependencies;
     TDateField *dtpStudy, *dtpBirth;
@@ -85,7 +86,7 @@ protected:
     /// A list with buttons that add and remove entries.
     QLayout* MakeEditableField(const char* label, const char* caption, QComboBox* list);
     /// Fills in birth date and sex of a patient who is in the database already, as soon as name and ID are
-    /// there, unless something was typed. They are removed when name or ID change.
+    /// known. What the user has typed stays. Both values are removed again when name or ID change.
     void TakeStoredPatient();
     /// Fills the lists from the ini file. Call when all lists have been made.
     void LoadLists();
@@ -94,10 +95,10 @@ protected:
     virtual void ComboBoxRemoveClick(QComboBox* list);
     void FillList(QComboBox* list);
 
-    QVBoxLayout* m_patient;        ///< for the fields of the edition
+    QVBoxLayout* m_patient;        ///< the layout for the fields of an edition
     QList<QWidget*> m_studyLevel;  ///< fields that a stored study fixes
     QList<QLineEdit*> m_wanted;
-    QList<QWidget*> m_personal;  ///< of the patient; a field that empties another one comes first
+    QList<QWidget*> m_personal;  ///< fields of the patient; a field that empties another one comes first
     IniFile m_ini;
 
 private:
@@ -119,7 +120,7 @@ private:
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
-    bool m_makesSeveralStudies = false;  ///< was chosen before a stored study ruled it out
+    bool m_makesSeveralStudies = false;  ///< what the user chose before a stored study ruled it out
 };
 
 /// A human patient.

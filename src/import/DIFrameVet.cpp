@@ -121,7 +121,7 @@ bool TDIFrameVet::focusNextPrevChild(bool next) {
     if (fields.isEmpty() || QApplication::focusWidget() != (next ? fields.last() : fields.first()) ||
         page < 0 || page >= m_pages->count())
         return TDIFrameCustom::focusNextPrevChild(next);
-    m_pages->tabBar()->setFocus();  // a page with the focus would pass it on when it is hidden
+    m_pages->tabBar()->setFocus();  // otherwise the hidden page would pass its focus on
     m_pages->setCurrentIndex(page);
     const QList<QWidget*> there = fieldsOf(m_pages->currentWidget());
     (next ? there.first() : there.last())->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);

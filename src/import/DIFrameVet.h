@@ -33,7 +33,7 @@ protected:
     QString SectionOf(const QComboBox* list) const override;
     void ComboBoxAddClick(QComboBox* list) override;
     void ComboBoxRemoveClick(QComboBox* list) override;
-    bool focusNextPrevChild(bool next) override;  ///< through all three pages
+    bool focusNextPrevChild(bool next) override;  ///< Tab leads through all three pages
 
 private:
     QWidget* MakeAnimal();

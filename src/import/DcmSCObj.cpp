@@ -29,7 +29,8 @@ void putPixel(TSCType type, QRgb pixel, char* target) {
             *target = char(255 - qGreen(pixel));
             break;
         case SC_12bit: {
-            // A picture has 8 bits. Noise in the other four hides the steps between its grey values.
+            // A picture has 8 bits of grey. Noise in the other four bits hides the steps between its grey
+            // values.
             const int value = highest12 - 16 * mean(pixel) + int(QRandomGenerator::global()->bounded(16));
             qToLittleEndian(quint16(std::clamp(value, 0, highest12)), target);
             break;
@@ -138,7 +139,7 @@ bool TdcmSCObj::SaveSCObject(const QString& fileName) const {
 
 bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study, const NewImagePlace& place,
                     const QString& outputFile) {
-    // An older picture under that name would pass for this one.
+    // If the capture failed, an older file of this name would pass for the new one.
     if (QFile::exists(outputFile) && !QFile::remove(outputFile)) return false;
     TdcmSCObj capture;
     if (!capture.LoadImage(picture, type)) return false;

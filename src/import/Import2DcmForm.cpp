@@ -46,7 +46,7 @@
 namespace {
 
 constexpr int dataWidth = 432, stripHeight = 112, toolHeight = 67;
-constexpr int lastOfOthers = 90;  // series of an import begin behind those of the devices
+constexpr int lastOfOthers = 90;  // imported series begin at 91 when no series of the study has a number
 
 enum Text { PendingImages = 2, DeleteImages = 3, WrongRawSettings = 4 };
 
@@ -155,7 +155,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
 
 TImport2DcmForm::~TImport2DcmForm() {
     FDIFrame->PrepareDestruction();
-    delete m_preview;  // its commands stand in this window's table
+    delete m_preview;  // before the window's command table, which has the preview's commands
     m_preview = nullptr;
 }
 
@@ -285,7 +285,8 @@ QString TImport2DcmForm::PatientText() const {
     return parts.join("   ");
 }
 
-// The title says whose the pictures will be, whatever lies over the form.
+// Updates the texts in the window and its title. The title names the patient, so that he can be read even
+// when another window covers the form.
 void TImport2DcmForm::UpdateTexts() {
     const QString title =
         TNyLocalize::Localize(objectName(), objectName() + ".Caption", "Create DICOM images");
@@ -369,7 +370,7 @@ void TImport2DcmForm::OfferLeftFiles() {
         if (ShowMessage(this, question) != QMessageBox::Yes) continue;
         for (KeptFiles* kept : places())
             for (const QString& file : kept->TakeLeft(left)) m_queue->Add(file, true);
-        return UpdateTexts();  // the other imports may be of another patient
+        return UpdateTexts();  // offers no further import: it may be of another patient
     }
 }
 
@@ -457,7 +458,8 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     m_takenNumber = FDIFrame->edAccession->text();
 }
 
-// Forgets the study of an order or of another program's call when the user has typed another patient since.
+// Forgets the study of a worklist order, or of another program's call, when the user has typed another
+// patient since.
 void TImport2DcmForm::ForgetStudyOfAnother() {
     if (m_isStored || ImportStudyUID.isEmpty() || m_whose.IsEmpty() ||
         !AreDifferent(m_whose, FDIFrame->Patient()))
@@ -522,8 +524,9 @@ void TImport2DcmForm::OpenFiles(const QStringList& files) {
     UpdateTexts();
 }
 
-// Programs send pictures one by one. An answer counts for all that come while the question is shown, or soon
-// after. Pictures that come soon after the one that has opened the window need no question.
+// Asks whether to take pictures from another program. Programs send them one by one, so the answer counts for
+// all that come while the question is shown, or soon after. Pictures that come soon after the one that has
+// opened the window need no question.
 void TImport2DcmForm::OfferFiles(const QStringList& files) {
     constexpr int together = 5000;  // ms
     m_offers << files;
@@ -589,7 +592,8 @@ void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
     UpdatePropertiesOfCurrentImage();
     auto item = std::make_shared<TImportThumb>();
     item->staged = file;
-    // Side, markers and dose belong to one picture alone.
+    // A new picture gets the body part and the description of the picture on the screen. Side, markers and
+    // dose belong to one picture alone.
     if (const ImportThumbPtr& shown = m_preview->Shown()) {
         item->values.BodyPart = shown->values.BodyPart;
         item->values.Description = shown->values.Description;

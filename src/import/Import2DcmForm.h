@@ -58,7 +58,7 @@ public:
     void OfferFiles(const QStringList& files);
     /// Shows the patient whom another program names for the next pictures. Call only while IsFree().
     void TakeCall(const TStudyInfo& patient);
-    /// Whether nothing waits, is being scanned, read or asked, and nobody has typed a patient.
+    /// Whether no picture waits to be imported, scanned, read or asked about, and nobody has typed a patient.
     bool IsFree() const;
 
     bool HasItems() const;
@@ -136,13 +136,14 @@ private:
     QPointer<TRawImageForm> m_raw;
     QStringList Messages;
 
-    // The window's own folders, below those that other windows use, too
+    // This window's own folders. They are inside folders that other windows use, too.
     const QString m_spooler, m_converter;  ///< for staged files; for finished objects, scans and stills
     QString m_folder;                      ///< from which files were opened last
     QStringList m_waitingFiles;            ///< wait until the window is shown
     QStringList m_problems;                ///< of the files opened last
-    QList<std::pair<QString, bool>> m_unwritten;        ///< files to try again, and whether each is temporary
-    std::unique_ptr<KeptFiles> m_photographs, m_scans;  ///< of the watched folder; of this computer
+    QList<std::pair<QString, bool>> m_unwritten;  ///< files to try again, and whether each is temporary
+    /// Pictures from the watched folder, and from the scanner.
+    std::unique_ptr<KeptFiles> m_photographs, m_scans;
     int m_reading = 0;        ///< calls of OfferObjects that still look for patients
     int m_import = 0;         ///< counts the times the window was closed
     QString m_calledFor;      ///< the patient whom a call has filled in
@@ -151,12 +152,12 @@ private:
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once
 
-    QString ImportStudyUID;   ///< of the next import; empty: a new one
-    PatientKey m_whose;       ///< the patient of that study when it was set
-    QString m_takenNumber;    ///< the accession number that came with that study
-    bool m_isStored = false;  ///< that study exists already
+    QString ImportStudyUID;   ///< the study that gets the next import; empty: a new one
+    PatientKey m_whose;       ///< the patient of ImportStudyUID when it was set
+    QString m_takenNumber;    ///< the accession number that came with ImportStudyUID
+    bool m_isStored = false;  ///< the study ImportStudyUID exists already
     QString FOriginalCharacterSet;
-    int FSeriesNumber = 0;  ///< of the last series; the next one gets the next number
+    int FSeriesNumber = 0;  ///< number of the last series; the next one gets the next number
 
     ImportRun* m_run = nullptr;
     TProgressForm* FProgressForm = nullptr;

@@ -34,7 +34,7 @@ private:
     QCheckBox* cbInverse;
 };
 
-/// Blocks the import window while it works.
+/// Shows the progress of an import, and blocks the import window meanwhile.
 class TProgressForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -42,7 +42,7 @@ public:
     explicit TProgressForm(const QString& patient, QWidget* AOwner = nullptr);
 
     void SetProgress(int done, int all);
-    /// Cancel and Escape wait for the item under way; only this closes the window.
+    /// Closes the window. Cancel and Escape only ask the import to stop after the present item.
     void Finish() { TNyCustomForm::done(QDialog::Accepted); }
     void done(int result) override;
 

@@ -37,7 +37,7 @@ bool put(TdcmHdrObj& object, const Elements& elements, const QString& characterS
     });
 }
 
-// Whether a staged DICOM file was of another patient than the import is for.
+// Whether a staged DICOM file was of another patient than the one who gets the import.
 bool isOfAnother(const TdcmHdrObj& object, const Elements& elements) {
     PatientIdentity patient;
     for (const auto& [tag, text] : elements) patient.Take(tag, text);
@@ -105,7 +105,6 @@ void WriteFinalObject(const FinalObject& order) {
 
 namespace {
 
-// Throws Error.
 void send(const QString& file, TDCMNetClass& server) {
     if (!server.StoreSCU(file, {}, true)) throw Error(server.NodeDescription() + ": " + server.LastError());
     TLogger::getInstance()->Log(LOG_DEBUG, source, "Image " + file + " successfully imported.");

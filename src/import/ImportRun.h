@@ -15,12 +15,12 @@ using Elements = QList<std::pair<TTagArray, QString>>;
 struct FinalObject {
     QString staged;
     QString target;           ///< where the finished object is written, on its way to a server
-    QString characterSet;     ///< gives way to Unicode when it lacks a character
+    QString characterSet;     ///< Unicode is used instead when this set lacks a character
     Elements elements = {};   ///< for every object
-    Elements ofPicture = {};  ///< not for documents
+    Elements ofPicture = {};  ///< for pictures, not for documents
     /// Applied to the pixels of a colour picture, since other viewers show colours as they are stored.
     std::optional<GreyWindow> window = {};
-    Elements otherPatientId = {};  ///< an item of Other Patient IDs Sequence
+    Elements otherPatientId = {};  ///< an item for Other Patient IDs Sequence
 };
 
 /// Writes the finished object to its `target`. Throws Error. Any thread.

@@ -21,7 +21,7 @@ namespace {
 
 enum Grouping { DifferentStudies, DifferentSeries, SameSeries };
 constexpr char secondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
-constexpr int maxNamed = 12;  // images in the message
+constexpr int maxNamed = 12;  // images that the message names
 
 // DICOM numbers have a point in every locale.
 QString textOf(double number) {
@@ -118,7 +118,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
         QString uid, number;
         int images = 0;
     };
-    // A series has one kind of objects: documents have their own.
+    // A series has only one kind of objects, so documents get a series of their own.
     std::optional<Series> pictures, documents;
     QList<FinalObject> objects;
     m_studyOf.clear();
@@ -171,7 +171,8 @@ bool TImport2DcmForm::ConfirmNameless() {
     return ShowMessage(this, question) == QMessageBox::Yes;
 }
 
-// Asks when the study that an order names is here already, but of another patient.
+// Asks the user when the study that an order names is in the database already, but belongs to another
+// patient.
 bool TImport2DcmForm::ConfirmStudy() {
     if (FDIFrame->cbDependencies->currentIndex() == DifferentStudies && !m_isStored) return true;
     const std::optional<TStudyInfo> study =

@@ -18,7 +18,7 @@ QString freeName(const QString& folder, const QString& name) {
     return target;
 }
 
-// Calls `use` with each folder that no living window has, and locks it meanwhile.
+// Calls `use` with each folder whose window no longer exists. The folder is locked meanwhile.
 void withFoldersLeft(const QString& place, const std::function<void(QDir folder)>& use) {
     for (const QString& name : QDir(place).entryList({openFolder + '*'}, QDir::Dirs | QDir::NoSymLinks)) {
         const QDir folder(place + name);

@@ -6,7 +6,7 @@
 
 class SharedUse;
 
-/// Pictures of a window whose program has ended.
+/// Pictures that were left behind by a window whose program has ended.
 struct LeftFiles {
     QString whose;  ///< the text that SetOwner got
     QDate day;
@@ -16,8 +16,8 @@ struct LeftFiles {
 };
 
 /// Keeps pictures that exist nowhere else, such as scans and photographs of a watched folder, until their
-/// objects are stored. Each window has a folder of its own below `place`, with a lock that ends with the
-/// program, even when it is killed. A later window finds what was left there.
+/// objects are stored. Each window has a folder of its own below `place`. A lock on this folder ends with the
+/// program, even when that is killed, so a later window finds the pictures that were left.
 class KeptFiles {
 public:
     explicit KeptFiles(const QString& place);

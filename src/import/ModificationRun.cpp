@@ -29,7 +29,8 @@ bool isState(const QString& file) {
     return file.endsWith(".pre", Qt::CaseInsensitive);
 }
 
-// The wanted name, or one with the lowest number that neither the study nor this run has used.
+// The wanted name for a presentation state's file. When the study or this correction uses it already, a name
+// with the lowest free number.
 QString freeStateName(const QString& folder, const QString& wanted, QSet<QString>& taken) {
     QString name = wanted;
     for (int number = 0; taken.contains(name) || QFileInfo::exists(folder + name); ++number)
@@ -81,7 +82,7 @@ QString namesOf(const QStringList& files) {
 // A file of an order and its corrected copy.
 struct Copy {
     Correction::Object object;
-    QString stateName{};  // of a presentation state that goes to another study
+    QString stateName{};  // file name of a presentation state that goes to another study
     bool isDamaged = false;
     std::exception_ptr problem{};
 
@@ -123,8 +124,8 @@ void writeAll(QList<Copy>& copies, const ModificationOrder& order, const ImageBo
         if (copy.problem) std::rethrow_exception(copy.problem);
 }
 
-// Files about which the user has to be asked: damaged ones, or documents that have arrived since the question
-// about those of the study.
+// Files about which the user has to be asked: damaged ones, or documents that have arrived since the user was
+// asked about the study's documents.
 struct QuestionableFiles {
     QStringList files;
     bool areDocuments = false;
@@ -133,7 +134,7 @@ struct QuestionableFiles {
 }  // namespace
 
 struct ModificationRun::Prepared {
-    std::shared_ptr<Correction> correction;  // null: see the other fields; no file has changed
+    std::shared_ptr<Correction> correction;  // null: no file has changed, and the other fields say why
     QList<PlacedFile> objects;
     QString problem;
     std::optional<ModifiedElement> lostText;
@@ -210,7 +211,7 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
     const bool isOtherStudy = order.newStudyUid != order.studyUid;
     const QString states = box.studyFolder(order.newStudyUid);
     QSet<QString> taken;
-    QHash<QString, QString> names;  // of states' files; an object and its copy share one
+    QHash<QString, QString> names;  // new names of state files; an object and its copy share one
     CorrectionNotes::FormerNames formerNames;
     QList<Correction::Object> objects;
     QList<Copy> copies;
@@ -265,7 +266,7 @@ QStringList ModificationRun::Work::NewDocuments() const {
     return documents;
 }
 
-// Replaces the rows, then corrects objects that have arrived under the former name meanwhile.
+// Replaces the rows in the database, then corrects objects that have arrived under the former name meanwhile.
 void ModificationRun::Commit(const Prepared& prepared) {
     const std::shared_ptr<Correction> correction = prepared.correction;
     const bool isDone = Archive::Instance().Replace(correction->OriginalUids(), prepared.objects);

@@ -22,7 +22,8 @@ public:
     void GoOn() { Start(m_agreed); }
 
 signals:
-    /// When all copies are done, the database's rows are still to be replaced.
+    /// Tells how many copies are written. After the last one, the rows in the database still have to be
+    /// replaced.
     void Progress(int done, int all);
     /// `text`: the question, or the reason of the failure.
     void Finished(ModificationRun::Outcome outcome, const QString& text);

@@ -262,7 +262,8 @@ void TModifyDcmForm::LoadStudy(const TStudyInfo& StudyInfo) {
 void TModifyDcmForm::LoadSeries(const QList<TSeriesInfo>& SeriesInfo) {
     m_series = SeriesInfo;
     m_hasAllSeries = m_series.size() == Archive::Instance().SeriesOf(FStudy.StudyInstanceUID).size();
-    // The series' own values are shown, since these are written: the study can name another patient.
+    // The values of the series itself are shown, since these are written. The row of the study can name
+    // another patient.
     const TdcmHdrObj header(firstFile(FStudy.StudyInstanceUID, m_series.value(0).SerInstUID));
     load(*m_studyValues, header, true);
     if (m_series.size() == 1) load(*m_seriesValues, header, true);
@@ -418,7 +419,8 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     m_takenNumber = values[2].second;
 }
 
-// The images keep their UIDs, whatever the settings say, since the archive knows them by these.
+// Gives the study to the patient in `row`. The images keep their UIDs, whatever the settings say, since the
+// archive knows them by these.
 bool TModifyDcmForm::GiveTo(const TStudyInfo& row) {
     LoadStudy(row);
     const std::pair<TTagArray, QString> values[] = {{Tag::PatientName, DisplayNameToPN(row.PatientName)},
@@ -431,7 +433,7 @@ bool TModifyDcmForm::GiveTo(const TStudyInfo& row) {
     ModificationOrder order = MakeOrder();
     order.makeNewUids = false;
     connect(m_run, &ModificationRun::Finished, this, [this] {
-        if (!m_isWorking && isVisible()) reject();  // it has failed, or was given up
+        if (!m_isWorking && isVisible()) reject();  // the correction has failed, or the user has given it up
     });
     Run(order);
     return ShowModal() == Accepted;
@@ -619,7 +621,8 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     ModificationOrder order;
     order.studyUid = FStudy.StudyInstanceUID;
     order.newStudyUid = m_studyValues->Value(Tag::StudyInstanceUID);
-    // Without a list the whole study is merged, with the series that the device has sent since.
+    // An order without a list of series merges the whole study, also with series that the device has sent
+    // since.
     if (!IsMerge() || !m_hasAllSeries)
         for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const QList<Attribute>& shown = m_studyValues->Rows();

@@ -17,8 +17,8 @@ class QPushButton;
 ///
 ///     TModifyDcmForm form(this);
 ///     form.LoadStudy(study);                 // the whole study
-///     form.LoadSeries(series);               // or only these of it
-///     form.SetTargetStudyForMerge(target);   // they go there
+///     form.LoadSeries(series);               // or only these series of it
+///     form.SetTargetStudyForMerge(target);   // moves them into this study
 ///     if (form.ShowModal() == QDialog::Accepted) Show(form.ModifiedStudies());
 class TModifyDcmForm : public TNyCustomForm {
     Q_OBJECT
@@ -37,7 +37,8 @@ public:
     /// nothing is changed and the window stays open; the function itself tells the user why. `moves`: UIDs
     /// change, or names are removed for good.
     std::function<bool(bool moves)> MayModify;
-    /// After it was accepted: the study that has the objects now, and the former one unless it is empty.
+    /// After "Accept", the UIDs of the study that has the objects now and of the former one, unless that is
+    /// empty.
     QStringList ModifiedStudies() const;
     /// Whether images are being changed. The window cannot be closed before that is done.
     bool IsWorking() const { return m_isWorking; }
@@ -73,7 +74,7 @@ private:
 
     TStudyInfo FStudy;
     QList<TSeriesInfo> m_series;  ///< empty: the whole study
-    bool m_hasAllSeries = false;  ///< m_series had all of the study when they were loaded
+    bool m_hasAllSeries = false;  ///< m_series had all series of the study when they were loaded
     QString FTargetStudyInstanceUID, FOriginalCharSet, FTargetCharSet;
     AttributeModel *m_studyValues, *m_seriesValues;
     AttributeTable *ModifyGridStudy, *ModifyGridSeries;
@@ -87,8 +88,8 @@ private:
     int m_looks = 0;                      ///< counts the searches for other patients
     std::optional<OrderMemory> m_orders;  ///< exists once an order was taken
     PatientKey m_takenFor;                ///< the patient of the last order
-    QString m_takenStudy, m_takenNumber;  ///< its study UID and accession number
-    QString m_splitUid;                   ///< new UID for series that leave the study, until they have
+    QString m_takenStudy, m_takenNumber;  ///< study UID and accession number of the last order
+    QString m_splitUid;                   ///< new study UID for series that are to leave the study
     QStringList m_differences;            ///< the patients in the objects, when there are several
     QSet<QString> m_documents;            ///< files to delete, since they can name the patient
     bool m_isAnonymous = false, m_keepsDocuments = false, m_splits = false, m_isWorking = false;

@@ -16,9 +16,9 @@ bool AreDifferent(const PatientKey& one, const PatientKey& other);
 /// "Doe, John; Roe, Jane": names as people read them, or IDs where there are none. At most ten.
 QString NamesOf(const QList<PatientKey>& patients);
 
-/// Lets a form take worklist orders one after the other, each as if it were the only one: the next order
-/// removes the texts of the last, and typed texts stay. `texts` are those of the form's fields, always in the
-/// same order.
+/// Lets a form take worklist orders one after the other, each as if it were the only one. The next order
+/// removes the texts of the last one, and typed texts stay. `texts` are those of the form's fields, always in
+/// the same order.
 class OrderMemory {
 public:
     /// Call when the form was filled anew, for this patient. Texts that differ later were typed.
@@ -30,9 +30,9 @@ public:
 
 private:
     struct Field {
-        QString own;       ///< the text without any order
+        QString own;       ///< the text of the field without any order
         PatientKey whose;  ///< the patient of that text
-        QString last;      ///< the text after the last order; another one was typed
+        QString last;      ///< the text after the last order; the user has typed when it differs
     };
     QList<Field> m_fields;
 };

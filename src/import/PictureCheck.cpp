@@ -2,7 +2,7 @@
 
 #include <csetjmp>
 #include <cstdio>
-// These headers need types of those above.
+// The headers of libjpeg need types of the headers above.
 #include <jerror.h>
 #include <jpeglib.h>
 
@@ -33,7 +33,7 @@ void hear(j_common_ptr jpeg, int level) {
     state.lacksEnd |= state.msg_code == JWRN_JPEG_EOF;
 }
 
-// Whether no details are missing, which come last in a progressive file.
+// Whether a JPEG has all details of its picture. In a progressive file the details come last.
 bool hasAllDetails(const jpeg_decompress_struct& jpeg) {
     if (!jpeg.progressive_mode || !jpeg.coef_bits) return true;
     for (int component = 0; component < jpeg.num_components; ++component)

@@ -2,8 +2,8 @@
 
 #include <QString>
 
-/// Whether a picture file has all of its picture. Readers fill what is missing with grey, or leave out pages,
-/// and say nothing. Any thread.
+/// Whether a picture file is complete. Libraries that read pictures fill missing parts with grey, or leave
+/// out pages, without an error. Any thread.
 
 /// Whether a JPEG has all of its rows. A missing end mark does not matter.
 bool IsWholeJpeg(const QString& file);

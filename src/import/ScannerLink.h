@@ -8,7 +8,7 @@
 #include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
 
-/// The import window's way to Brisk, the program that scans. Brisk lives as long as the link is open.
+/// Connects the import window with Brisk, the program that scans. Brisk runs as long as this object exists.
 class ScannerLink : public QObject {
     Q_OBJECT
 public:
@@ -36,7 +36,7 @@ private:
 
     Mailbox m_mailbox;
     std::unique_ptr<MessagePipe> m_pipe;
-    QString m_prefix;  ///< of the files that this window has asked for
+    QString m_prefix;  ///< beginning of the names of the files that this window has asked for
     bool m_isScanning = false;
     QTimer m_watch;  ///< checks that Brisk still runs while it scans
 };

@@ -98,7 +98,7 @@ StagingProblem stagePages(const QString& source, const std::function<QString()>&
     if (reader.canRead() && !isWhole(source, reader.format())) return StagingProblem::Damaged;
     const auto turnPage = [&reader, hasPages = reader.format() == "tiff"] {
         if (!hasPages) return false;
-        reader.device()->seek(0);  // where its reader looks for the list of pages
+        reader.device()->seek(0);  // where the TIFF reader looks for the list of pages
         return reader.jumpToNextImage();
     };
     do {

@@ -13,13 +13,13 @@
 struct StagedFile {
     QString file;
     QImage thumbnail;  ///< null for a document
-    /// Neither documents nor films can be edited, and documents have no values of a picture.
+    /// Documents and films cannot be edited. Documents have none of the values that pictures have.
     bool isDocument = false, isFilm = false;
     PatientKey patient = {};  ///< the patient whom a DICOM source names
-    QString source = {};      ///< a temporary file, deleted with the last page made of it
+    QString source = {};      ///< a temporary source; deleted when its last page has left the list
 };
 
-/// Locked: needs a password. TooLarge: the viewer could not show it.
+/// Why a file could not be staged. Locked: it needs a password. TooLarge: the viewer could not show it.
 enum class StagingProblem { None, Unreadable, Damaged, Locked, TooLarge, Unsupported, TooShort, NotWritten };
 
 struct StagingOutcome {
@@ -48,7 +48,7 @@ QMap<QString, PatientKey> PatientsOf(const QStringList& files);
 
 /// The endings of pictures that can be imported: "jpg", in small letters.
 const QStringList& PictureEndings();
-bool IsPdfFile(const QString& fileName);  ///< by the ending, as the next ones
+bool IsPdfFile(const QString& fileName);  ///< tells by the name's ending
 bool IsRawFile(const QString& fileName);
-/// Pictures and PDF documents: what people drop to have it imported.
+/// Whether this is a picture or a PDF document: these are imported when they are dropped on a window.
 bool IsImportable(const QString& fileName);

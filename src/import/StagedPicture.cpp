@@ -20,7 +20,8 @@ QString versionName(const QString& file, int number) {
     return file + ".lvbak" + QString::number(number);
 }
 
-// Staged files are replaced, never written into: a second name keeps the old content without a copy.
+// Keeps the present content of a staged file under another name. Staged files are replaced, never written
+// into, so a second name for the same data is enough.
 bool keepAs(const QString& file, const QString& name) {
     std::error_code problem;
     const std::filesystem::path from = file.toStdString(), to = name.toStdString();
@@ -98,7 +99,7 @@ PixelFrame turned(const PixelFrame& source, PictureTurn turn) {
     return target;
 }
 
-// Where a point of a picture of this size lies after the turn.
+// The new place of a point when a picture of this size is turned.
 QPoint turned(QPoint point, QSize size, PictureTurn turn) {
     switch (turn) {
         case PictureTurn::UpsideDown:
@@ -117,7 +118,7 @@ void putNumber(TdcmHdrObj& object, TTagArray tag, int value) {
     object.AddTag(tag, QByteArray::number(value));
 }
 
-// Edges count from 1.
+// Adds a rectangular shutter with the corners `a` and `b`. Its edges count from 1.
 void putShutter(TdcmHdrObj& object, QPoint a, QPoint b) {
     putNumber(object, Tag::ShutterLeftVerticalEdge, std::max(1, std::min(a.x(), b.x())));
     putNumber(object, Tag::ShutterRightVerticalEdge, std::max(1, std::max(a.x(), b.x())));
@@ -133,7 +134,7 @@ void turnShutters(TdcmHdrObj& object, QSize size, PictureTurn turn) {
         const QPoint b(number(Tag::ShutterRightVerticalEdge), number(Tag::ShutterLowerHorizontalEdge));
         putShutter(object, turned(a, size, turn), turned(b, size, turn));
     }
-    // Pairs of row and column.
+    // These values are pairs of row and column.
     for (TTagArray tag : {Tag::CenterOfCircularShutter, Tag::VerticesOfThePolygonalShutter}) {
         const QStringList values = object.ReadTagValue(tag).split('\\', Qt::SkipEmptyParts);
         QByteArrayList moved;
@@ -145,7 +146,7 @@ void turnShutters(TdcmHdrObj& object, QSize size, PictureTurn turn) {
     }
 }
 
-// Height and width of a pixel change places.
+// Exchanges height and width of a pixel, for a picture that was turned by 90 degrees.
 void turnSpacing(TdcmHdrObj& object) {
     for (TTagArray tag : {Tag::PixelSpacing, Tag::ImagerPixelSpacing, Tag::NominalScannedPixelSpacing,
                           Tag::PixelAspectRatio}) {

@@ -20,16 +20,17 @@ bool ReplaceStagedPicture(const QString& file, const PixelFrame& picture);
 bool SetStagedShutter(const QString& file, const QRect& area);
 
 /// Blackens the pixels that an object's shutters cover, since other programs ignore shutters. `file`: the
-/// one that the object was read from. A film whose colours stand in a table stays as it is.
+/// file from which the object was read. A film with a colour table stays as it is.
 void BlackenCoveredPixels(TdcmHdrObj& object, const QString& file);
 
-/// Every change keeps the file as it was before: ".bak" is the first version, ".lvbak1", ".lvbak2" are steps.
+/// Keeps the content of a staged file before it is changed: ".bak" is the first version, ".lvbak1" and
+/// ".lvbak2" are later ones.
 bool KeepFirstVersion(const QString& file);
 bool KeepVersion(const QString& file);
-int HighestVersion(const QString& file);  ///< 0 without one
+int HighestVersion(const QString& file);  ///< number of the last ".lvbak" version; 0 without one
 bool StepBack(const QString& file);
-/// Returns to the first version. The steps stay, so StepBack then leads to the picture before the last
-/// change.
+/// Returns to the first version. The later versions stay, so StepBack then leads to the picture before the
+/// last change.
 bool SetBackToOrigin(const QString& file);
 void DeleteStagedFile(const QString& file);  ///< with all its versions
 

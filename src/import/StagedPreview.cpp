@@ -24,7 +24,7 @@ enum Mode {
     WindowMode = MouseTool::Window,
     ShutterMode = int(Measurement::Shutter)
 };
-constexpr int margin = 42;  // for the markers, so that nothing jumps
+constexpr int margin = 42;  // room for the markers around the picture
 constexpr int cacheSize = 400;
 
 TChip* makeChip(const char* name, const char* caption, QWidget* parent) {
@@ -77,7 +77,7 @@ StagedPreview::StagedPreview(StagingModel* model, TNyCustomForm* window)
 
 StagedPreview::~StagedPreview() {
     m_pool.waitForDone();
-    delete PreviewImage;  // before the lists that it uses
+    delete PreviewImage;  // before the lists that the view uses
 }
 
 // ---------------------------------------------------------------------------------------------- commands
@@ -220,7 +220,8 @@ void StagedPreview::Reload() {
     PreviewImage->ReloaddView();
 }
 
-// Until the new picture has been read, the view still shows the one before, whose window does not count.
+// Remembers the window that the view has set. Until the new picture has been read, the view still shows the
+// former one, whose window does not count.
 void StagedPreview::TakeWindow() {
     const ViewState& state = PreviewImage->State();
     if (!m_item || !PreviewImage->HasImage() || state.image->key.file != m_item->staged.file) return;
@@ -291,7 +292,8 @@ void StagedPreview::ViewPressed(QMouseEvent* event) {
     if (FMode == TextMode && event->button() == Qt::LeftButton) AddText(event);
 }
 
-// A new window changes no pixel. So the step back only needs the file as it is.
+// Notes a new window as a step that can be taken back. A window changes no pixel, so the version for this
+// step is the file as it is.
 void StagedPreview::ViewReleased() {
     const std::optional<GreyWindow> before = std::exchange(m_before, {});
     if (!before || !CanEdit() || !m_item->window) return;

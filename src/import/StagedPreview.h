@@ -16,8 +16,8 @@ class TNyCustomForm;
 class TNyToolPanel;
 class TOverlayDialogForm;
 
-/// Shows one staged picture, large, and edits it. What is changed goes into the staged file at once, one
-/// change after the other, in a worker. The commands stand in the window's table.
+/// Shows one staged picture, large, and edits it. Each change is written into the staged file at once, one
+/// after the other, in a worker. The commands are in the window's table.
 class StagedPreview : public QWidget {
     Q_OBJECT
 public:
@@ -33,7 +33,7 @@ public:
     TNyToolPanel* MakeToolPanel();
 
     TdView* PreviewImage;
-    TChip *HBox, *FBox, *LBox, *RBox;  ///< above, below, right, left
+    TChip *HBox, *FBox, *LBox, *RBox;  ///< markers for the sides of the body: above, below, right, left
 
 signals:
     void EditingEnded();

@@ -13,10 +13,10 @@
 struct TImportThumb {
     StagedFile staged;
     ImageValues values;
-    std::optional<GreyWindow> window, firstWindow;  ///< nothing: not shown yet
+    std::optional<GreyWindow> window, firstWindow;  ///< empty until the picture was shown
     QList<std::optional<GreyWindow>> steps;         ///< the window before each change
-    bool hasMarkers = false;                        ///< the user has set them; else no side is stored
-    QString problem;                                ///< why it could not be stored
+    bool hasMarkers = false;                        ///< the user has set markers; otherwise no side is stored
+    QString problem;                                ///< why the file could not be stored
 };
 using ImportThumbPtr = std::shared_ptr<TImportThumb>;
 

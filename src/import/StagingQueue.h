@@ -7,15 +7,16 @@
 
 #include "import/StagedFiles.h"
 
-/// Turns files into staged ones, several at a time, and hands them over in the order in which they were
-/// added.
+/// Makes staged DICOM files of other files, several at a time, and hands them over in the order in which the
+/// sources were added.
 class StagingQueue : public QObject {
     Q_OBJECT
 public:
     explicit StagingQueue(const QString& folder, QObject* parent = nullptr);
     ~StagingQueue() override;
 
-    /// Staged files name their source when it is temporary; their owner deletes it with the last of them.
+    /// Adds a file to be staged. When it is temporary, the staged files name it as their source, and their
+    /// owner deletes it with the last of them.
     void Add(const QString& source, bool isTemporary = false, const RawLayout& raw = {});
     int Waiting() const { return int(m_jobs.size()); }
     /// Forgets the files that are not staged yet. The sources stay.

@@ -45,7 +45,7 @@ namespace {
 
 constexpr char exportSource[] = "Media Export";
 constexpr int sectorsOfMegabyte = 512;
-constexpr int pictureShare = 20;  // percent of the studies' size
+constexpr int pictureShare = 20;  // estimated size of the web pages, in percent of the studies' size
 
 enum Job { Preparing, Burning, Aborting, JobFinished, FinalizingTrack, VerifyingMedium };
 
@@ -95,7 +95,8 @@ bool lacksSeries(const TStudyInfo& study) {
                                                  [](const auto& series) { return series.Images.isEmpty(); });
 }
 
-// The number of images without presentation states, which come and go as somebody looks at the images.
+// The number of a study's images. Presentation states do not count, since they come and go as somebody looks
+// at the images.
 qsizetype imagesOf(TStudyInfo study) {
     study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
     return FilesOf({study}).size();

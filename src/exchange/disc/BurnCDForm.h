@@ -20,9 +20,9 @@ class QToolButton;
 class TButtonRow;
 class TCDSize;
 
-/// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. All three begin
-/// with the same project (DiscProject). The window stays open beside the others; while it works it can only
-/// be minimised.
+/// Puts studies onto a disc: burns it here, hands it to the robot, or keeps it as a folder. In all three
+/// cases DiscProject makes the files first. Other windows can be used meanwhile; during the work this one can
+/// only be minimised.
 class TBurnCDForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -95,10 +95,10 @@ private:
     DiscBurner* m_burner;
     std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
     QList<qsizetype> m_chosenImages;      ///< number of images in each study when it was chosen
-    QList<std::shared_ptr<void>> m_uses;  ///< keep others from changing the project's studies
+    QList<std::shared_ptr<void>> m_uses;  ///< mark the project's studies as in use
     DiscMedium m_medium;
     int m_discListener = 0;
-    int m_viewerSize = 0;  ///< MB
+    int m_viewerSize = 0;  ///< size of the disc viewer, in MB
     bool m_isWorking = false, m_isBurning = false, m_isAborting = false;
 
     QTableView* lvBurnStudies;

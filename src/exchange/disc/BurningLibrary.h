@@ -4,8 +4,8 @@
 #include "core/Error.h"
 #include "platform/Module.h"
 
-/// The exports of the module Embrix that the viewer calls, found when the object is made; throws Error when
-/// the module or one of them is missing.
+/// The functions of the module Embrix that the viewer calls. The constructor finds them, and throws Error
+/// when the module or a function is missing.
 class TBurningLibrary {
     Module m_module{"Embrix.dll"};
 

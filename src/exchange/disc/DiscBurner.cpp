@@ -27,7 +27,7 @@ QString volumeName() {
 
 }  // namespace
 
-/// The library with its handles. Call Find() first, which loads it.
+/// The burning library and its open handles. Call Find() first, which loads the library.
 class DiscBurner::Drives {
 public:
     ~Drives() {
@@ -126,7 +126,8 @@ private:
             log("Recorder does not support writing. Ignoring recorder");
     }
 
-    /// Calls an export that tells its failure by its last argument; throws Error with its text.
+    /// Calls a function of the library. Throws Error with the library's text when the function reports a
+    /// failure in its last argument.
     template <class Result, class... Parameters, class... Arguments>
     Result Call(Result (*function)(Parameters...), Arguments&&... arguments) {
         embrix::EmbrixError* error = nullptr;

@@ -10,14 +10,14 @@
 /// The disc in the chosen drive.
 struct DiscMedium {
     bool isPresent = false;
-    bool isWritable = false;                    ///< blank
+    bool isWritable = false;                    ///< the disc is blank
     QString type;                               ///< "DVD+R"
-    quint32 totalSectors = 0, freeSectors = 0;  ///< of 2048 bytes; 0 unless writable
+    quint32 totalSectors = 0, freeSectors = 0;  ///< sectors of 2048 bytes; 0 unless writable
 };
 
-/// Drives and discs for a window. A drive can take ten seconds to answer, so one thread asks all questions,
-/// one after the other, and burns; what it finds comes back in the thread of this object. The reasons of
-/// failures are in the log, under "Burn Library".
+/// Finds drives, reads discs and burns them for a window. A drive can take ten seconds to answer, so one
+/// other thread does all this, one thing after the other. Signals come in the thread of this object. The
+/// reasons of failures are in the log, under "Burn Library".
 class DiscBurner : public QObject {
     Q_OBJECT
 public:
@@ -39,7 +39,7 @@ signals:
     /// `problem`: the search itself has failed, which the user should know.
     void DrivesFound(const QStringList& drives, bool problem);
     void MediumRead(const DiscMedium& medium);
-    /// `stage` is the library's number: in 6 it finishes the disc, in 8 it checks it.
+    /// `stage` is the library's number for the present step: 6 finishes the disc, 8 checks it.
     void Progress(int percent, int stage);
     /// `reason` is empty when the disc is complete or the burn was aborted.
     void Burnt(bool isAborted, const QString& reason);

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// The site's own file, else the shipped one, else nothing.
+/// The path of a file for discs: the file of the site, else the shipped one. Empty when neither exists.
 QString discSource(const QString& name) {
     for (const QString& folder : {Folders::siteDiscFiles(), Folders::discFiles()})
         if (QFileInfo::exists(folder + name)) return folder + name;

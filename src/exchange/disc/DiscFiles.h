@@ -3,8 +3,8 @@
 #include <QList>
 #include <QString>
 
-/// What a disc holds beside the studies: the read-me, the disc viewer and its files. Copying and the estimate
-/// before it use the same list. A site can replace shipped files by its own ones in Folders::siteDiscFiles().
+/// A file that a disc holds beside the studies: the read-me, the disc viewer or one of its files. A site can
+/// replace shipped files by its own ones in Folders::siteDiscFiles().
 struct DiscFile {
     QString source;
     QString target;  ///< below the disc's root
@@ -16,6 +16,6 @@ qint64 SizeOf(const QList<DiscFile>& files);
 /// The disc viewer's file name in this list; empty when there is none.
 QString ViewerAmong(const QList<DiscFile>& files);
 
-/// The picture above the pages: the site's own, else that of the product. Any thread.
+/// The picture at the top of a disc's web pages: the site's own, else that of the product. Any thread.
 class QImage;
 QImage DiscBanner();

@@ -389,7 +389,7 @@ void DiscProject::AddObject(const QString& source, const QString& path, const QS
         header.ReadDCMHeader(target);
     } else if (!copyFile(source, target) || QFileInfo(source).size() != QFileInfo(target).size()) {
         QFile::remove(target);
-        NeedRoom(QFileInfo(source).size());  // with enough room only this object is left out
+        NeedRoom(QFileInfo(source).size());  // throws on a full disc; otherwise only this object is left out
         return;
     }
     List(header, path, modality);

@@ -31,14 +31,14 @@ struct DiscOrder {
 struct DiscOutcome {
     enum Result { Complete = 0, Cancelled = 1, FolderFailed = 2, NotEmptied = 3, Faulty = 5 };
     Result result = Complete;
-    QString reason{};            ///< of FolderFailed
+    QString reason{};            ///< the reason of FolderFailed
     bool hasDirectory = true;    ///< a DICOMDIR could be written
     QStringList notListed{};     ///< objects on the disc that are not in its DICOMDIR
     QStringList notCopied{};     ///< objects that are not on the disc, also because their files are damaged
     QStringList alreadyThere{};  ///< studies left out, since the extended project has them
     QStringList changedSince{};  ///< studies left out, of which the project has an older form
     bool isUnchanged = false;    ///< nothing was left to be put into the project
-    QStringList content{};       ///< a report for people, by study
+    QStringList content{};       ///< what the disc holds, by study, as text for the user
 };
 
 /// Builds the folder that becomes a disc:
@@ -89,11 +89,11 @@ private:
     Progress m_progress;
     const std::atomic<bool>& m_isCancelled;
     ProjectFolder m_folder;
-    QString m_work;          ///< where this run writes
+    QString m_work;          ///< the folder in which the new files are written
     TArrStudyInfo m_former;  ///< studies of the project that is extended
     std::unique_ptr<TdcmDirObj> m_directory;
     std::unique_ptr<THtmlPageClass> m_pages;
-    QStringList m_written;  ///< objects, below the root
+    QStringList m_written;  ///< paths of the written objects, below the disc's root
     DiscOutcome m_outcome;
     std::atomic<int> m_done = 0;
 };

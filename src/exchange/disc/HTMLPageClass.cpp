@@ -15,7 +15,8 @@ namespace {
 
 const QString indexFile = "INDEX.HTM", objectsFile = "IHE_PDI/OBJECTS.HTM";
 const QString banner = "BANNER.JPG";
-// The lines before and after the entries of an index. A later run finds them in any language.
+// The lines before and after the entries of an index. When a disc project is extended, the entries are found
+// between these lines, whatever the language of their text.
 const QString entriesBegin = "<tr><td><b>%1</b></td></tr></tbody></table>",
               entriesEnd = entriesBegin + "<br />";
 const QStringList tableHead = {R"(<table style="text-align: left; width: 100%; max-width: 987px;")",
@@ -145,7 +146,8 @@ void THtmlPageClass::AddStudy2Index(const QString& date, const QString& modaliti
                 "</i></font></b></p>";
 }
 
-// Plans, structures and stored findings have no picture: an empty page would look like a fault.
+// Ends the page of a series. Plans, structures and stored findings have no picture, and an empty page would
+// look like a fault.
 void THtmlPageClass::FinishSeries() {
     if (!m_series.isEmpty() && m_object == 0)
         m_pages["IHE_PDI/" + m_study + '/' + m_series + ".HTM"]

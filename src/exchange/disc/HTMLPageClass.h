@@ -23,7 +23,7 @@ public:
         bool hasReadme = false;
     };
 
-    /// root: the folder of a project that is extended, whose entries stay in front; empty for a new one.
+    /// `root`: the folder of a project that is extended, whose entries come first; empty for a new project.
     explicit THtmlPageClass(const Disc& disc, const QString& root = {});
 
     /// `isKnown`: the project that is extended has counted this patient already.

@@ -4,7 +4,7 @@
 
 class QTextEdit;
 
-/// The content of a finished disc, to read and to print: white paper in every style.
+/// Shows the content of a finished disc, to read and to print. The page is white in every style.
 class TMediumContentForm : public TNyCustomForm {
     Q_OBJECT
 public:

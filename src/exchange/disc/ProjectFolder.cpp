@@ -11,8 +11,8 @@
 
 namespace {
 
-// The folder in an extended project from which the new files are moved to their places. It is complete, so
-// the next run can finish an interrupted move.
+// The folder in an extended project from which the new files are moved to their places. It is complete before
+// the first file is moved, so an interrupted move can be finished later.
 const QString arrived = ".arrived/";
 
 [[noreturn]] void fail(const QString& path) {
@@ -23,7 +23,7 @@ void move(const QString& from, const QString& to) {
     if (std::rename(QFile::encodeName(from), QFile::encodeName(to)) != 0) fail(to);
 }
 
-// Files are moved after the folders that they refer to, the DICOMDIR last.
+// Moves the content of a folder. Files are moved after the folders that they refer to, the DICOMDIR last.
 void moveInto(const QString& from, const QString& to) {
     for (const QString& folder : QDir(from).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot)) {
         if (QFileInfo::exists(to + folder))

@@ -4,8 +4,8 @@
 
 #include "platform/OwnedFolder.h"
 
-/// Where a disc project is written: beside its place, to which it moves when it is complete. So the place
-/// never holds half a project, nor what another run has left.
+/// Writes a disc project into a folder beside its final place, and moves it there when it is complete. So the
+/// final place never holds half a project, nor files of an earlier attempt.
 class ProjectFolder {
 public:
     /// What lies at the place of a project.
@@ -19,12 +19,12 @@ public:
     /// root: the project's place, with "/" at its end.
     explicit ProjectFolder(const QString& root) : m_root(root) {}
 
-    /// Deletes what killed runs have left, and completes an extension that one of them had begun to move into
-    /// the project. Throws Error when nothing can be written.
+    /// Deletes unfinished projects of programs that were killed. When such a program had begun to move new
+    /// files into an extended project, moves the rest. Throws Error when nothing can be written.
     void Begin();
     /// Where to write; ends with "/".
     const QString& Work() const { return m_work.path(); }
-    /// Moves all to its place, over what is there; the DICOMDIR last. Throws Error.
+    /// Moves all files to the final place, where they replace older ones; the DICOMDIR last. Throws Error.
     void Finish();
 
 private:

@@ -9,7 +9,7 @@ public:
     enum class Result { Done, NoModule, NotReached };
     struct Answer {
         Result result = Result::Done;
-        QString reason{};  ///< of a failure
+        QString reason{};  ///< why the call failed
     };
 
     static Answer CheckConnection(const QString& address);

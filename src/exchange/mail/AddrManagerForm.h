@@ -8,7 +8,7 @@ class QLineEdit;
 class QPushButton;
 class QTableView;
 
-/// The address book: add, change, delete, and choose whom a mail goes to. FAddress is the choice.
+/// Edits the address book, and lets the user choose the recipients of a mail.
 class TAddrManagerForm : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -44,5 +44,5 @@ private:
     QLineEdit *m_name, *m_address;
     QPushButton *btnAdd, *btnDelete, *btnChange, *btnApply;
     QStringList Messages;
-    bool m_isChanged = false;  ///< since the file was read
+    bool m_isChanged = false;  ///< entries have changed since the file was read
 };

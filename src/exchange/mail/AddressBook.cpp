@@ -40,7 +40,7 @@ QList<MailAddress> AddressBook::Read() {
             entries.append({entry.value("name").toString(), entry.value("address").toString()});
             continue;
         }
-        m_isUnreadable = true;  // so a copy of the file is kept, with this entry
+        m_isUnreadable = true;  // Save() first keeps a copy of the file, with this entry
         TLogger::getInstance()->LogError(QString("Exception trying to read e-mail address #%1").arg(i));
     }
     return entries;

@@ -405,7 +405,7 @@ void TEMailInterface::MailChecked(const MailboxState& state) {
 
 void TEMailInterface::HeaderClicked() {
     if (m_isBusy)
-        m_jumpToNewest = false;  // fetches this mail when the list is complete
+        m_jumpToNewest = false;  // the clicked mail is fetched when the list is complete
     else if (SelectedRows().size() == 1)
         SelectMailParts();
 }

@@ -31,7 +31,8 @@ public:
     explicit TEMailInterface(QWidget* AOwner = nullptr);
     ~TEMailInterface() override;
 
-    /// Sets who lists received studies. Without a host the window lists the mails, but fetches none.
+    /// Sets the host, which lists received studies. Without a host the window lists the mails, but fetches
+    /// none.
     void SetHost(IReceivedFiles* host) { m_host = host; }
 
     void UpdateLanguage() override;
@@ -88,7 +89,7 @@ private:
     QPushButton* m_showStudies;
     QStringList Messages;
 
-    QList<MailboxEntry> m_retrieving;  ///< being fetched, or fetched last
+    QList<MailboxEntry> m_retrieving;  ///< mails that are being fetched, or were fetched last
     QString m_folder;                  ///< for the files of m_retrieving
     QList<ReceivedMail> m_received;
     bool m_isBusy = false;

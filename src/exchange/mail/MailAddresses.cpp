@@ -16,7 +16,8 @@ struct Word {
     QString text;
 };
 
-// The end of a quoted text that begins here; a quotation mark inside is doubled or has a backslash.
+// Returns the end of the quoted text that begins at `begin`. A quotation mark inside is doubled or has a
+// backslash.
 qsizetype endOfQuote(const QString& text, qsizetype begin) {
     for (qsizetype i = begin + 1; i < text.size(); ++i) {
         if (text[i] == '\\')

@@ -15,7 +15,8 @@ void prepareLibrary() {
     Q_UNUSED(once)
 }
 
-// Host and port as they were typed; nothing of them can become another part of the address.
+// The address of a mail server. Host and port are set one by one, so that no typed sign can become another
+// part of the address.
 CURLU* addressOf(const MailServer& server, const char* scheme) {
     CURLU* address = curl_url();
     const QString whole = server.encryption == MailServer::FromStart ? QString(scheme) + 's' : scheme;
@@ -80,7 +81,8 @@ MailResult MailConnection::Perform() {
     m_problem[0] = '\0';
     m_refusal.clear();
     CURLcode code = curl_easy_perform(m_curl);
-    // When both sides find no common cipher, nothing has been sent yet: the second try is unencrypted.
+    // Client and server have found no common cipher. Nothing has been sent yet, so the second try can be
+    // unencrypted.
     if (code == CURLE_SSL_CONNECT_ERROR && m_mayGoUnencrypted && m_mayConnect) {
         Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
         code = curl_easy_perform(m_curl);

@@ -8,8 +8,8 @@
 #include "exchange/mail/MailServer.h"
 
 /// The connection of SMTP and POP3 clients: login, encryption, progress, and what a failure means. Its
-/// operations block the one thread that may use it. It keeps only the server's refusal and the recipient of a
-/// conversation, never a password.
+/// operations wait for the server, and only one thread may use it. Of a conversation it keeps only the
+/// server's refusal and the recipient, never a password.
 class MailConnection {
 public:
     /// `scheme` is "smtp" or "pop3".
@@ -40,7 +40,7 @@ private:
 
     CURL* m_curl;
     char m_problem[CURL_ERROR_SIZE] = "";
-    QByteArray m_refusal;  ///< the server's last "no"
+    QByteArray m_refusal;  ///< the server's last refusal
     QString m_recipient;
     Stage m_stage = Stage::Begin;
     QList<curl_socket_t> m_sockets;  ///< the open ones: curl tries several addresses at once

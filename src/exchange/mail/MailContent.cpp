@@ -175,7 +175,8 @@ QList<QStringList> MailContent::Pack() {
     const QString password = m_settings.UseZIPPassword ? m_settings.ZIPPassword : QString();
     if (!ZipArchive::Pack(archive, files, password, [this](int) { return m_goOn(); })) return {};
 
-    const qint64 limit = qint64(m_settings.AttachmentSplitValue) * 1'000'000;  // as servers count
+    // Mail servers take a megabyte for a million bytes.
+    const qint64 limit = qint64(m_settings.AttachmentSplitValue) * 1'000'000;
     if (!IsDicom() || limit < 1 || EstimateMailSize(GetFileSizeByName(archive)) <= limit) return {{archive}};
     QStringList parts;
     SplitFile(archive, GetPartSize(limit), parts);

@@ -17,8 +17,9 @@ public:
     void Append(const QList<MailboxEntry>& entries);
     void Remove(const QStringList& keys);
 
-    /// The rows of all mails that carry an archive together with this one, in the order of its parts, each
-    /// part once; fewer when parts are missing. For any other mail its own row.
+    /// The rows of all mails that carry parts of the same archive as the mail in `row`, in the order of the
+    /// parts. Each part counts once; there are fewer rows when parts are missing. For any other mail, only
+    /// its own row.
     QList<int> PartsOf(int row) const;
 
     int rowCount(const QModelIndex& parent = {}) const override {

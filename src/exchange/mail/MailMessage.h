@@ -35,7 +35,7 @@ struct ReceivedMail : MailHead {
     QStringList notSaved;           ///< names of other attachments, for example pictures
 };
 
-/// Reads a mail from outside and saves the files that it brings (archives, objects: all "application" parts)
-/// in the folder, which is made when missing; nothing is written anywhere else. Equal names are numbered.
-/// Throws Error.
+/// Reads a mail from outside. Saves its archives, DICOM objects and other "application" parts in `folder`,
+/// which is made when missing. Nothing is written anywhere else. Files with the same name get numbers. Throws
+/// Error.
 ReceivedMail ReadMail(const QString& fileName, const QString& folder);

@@ -104,7 +104,8 @@ MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringLis
 
 }  // namespace
 
-/// The folder of one mailing. It is deleted with its last user, unless a mail program needs it.
+/// The folder of one mailing. It is deleted with the last object that uses it, unless a mail program needs
+/// it.
 struct MailRun::Folder {
     Folder() {
         const QString temp = TConfig::GetInstance()->GetInfo()->TempDir();
@@ -142,7 +143,7 @@ MailRun::~MailRun() {
 }
 
 void MailRun::Start() {
-    TArrStudyInfo missing;  // studies of archives, which may have more than is here
+    TArrStudyInfo missing;  // studies of which an archive may have more images than this computer
     for (const TStudyInfo& study : m_order.studies)
         if (!study.ServerIP.isEmpty()) missing << study;
     if (missing.isEmpty()) return Prepare();
@@ -161,7 +162,8 @@ void MailRun::Retrieve(const TArrStudyInfo& missing) {
     job->OwnerReports = true;
     queue.Add(job);
     m_retrieve = job->Id();
-    // Queued, so that all others have handled the end before, and the study database is up to date.
+    // Queued, so that all other receivers have handled the end of the job first, and the study database is up
+    // to date.
     connect(
         &queue, &TDcmNetThreadHandler::JobEnded, this,
         [this](const TDcmNetThreadHandler::Job& ended) {
@@ -175,7 +177,7 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
     for (const TJobFailure& failure : job.Failures()) {
         m_notRetrieved << failure.What + ": " + failure.Reason;
         m_named << failure.StudyInstanceUID;
-        // The images here belong to another patient than the archive names.
+        // The local images belong to another patient than the archive names.
         if (failure.Reason == storedAsOthers) m_refused << failure.StudyInstanceUID;
     }
     Prepare();

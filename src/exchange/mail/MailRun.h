@@ -14,9 +14,9 @@
 class MailContent;
 class Pseudonyms;
 
-/// One mailing, from ticked studies to the server or the mail program of this computer: fetches what is not
-/// here, makes the files, sends them. The work is done beside the UI thread, to which this object belongs.
-/// Deleting it cancels.
+/// One mailing, from ticked studies to the server or the mail program of this computer: fetches missing
+/// images, makes the files, sends them. The work is done beside the UI thread, to which this object belongs.
+/// Deleting the object cancels the mailing.
 class MailRun : public QObject {
     Q_OBJECT
 public:
@@ -28,7 +28,7 @@ public:
     };
     enum Step { Downloading, Preparing, Sending };
 
-    /// The pseudonyms may serve several mailings.
+    /// Several mailings may share the pseudonyms, so that patients keep theirs.
     MailRun(Order order, std::shared_ptr<Pseudonyms> pseudonyms, QObject* parent = nullptr);
     ~MailRun() override;
 
@@ -60,8 +60,9 @@ private:
     const std::shared_ptr<Pseudonyms> m_pseudonyms;
     std::shared_ptr<Folder> m_folder;
     std::shared_ptr<MailContent> m_content;
-    QStringList m_notRetrieved;      ///< texts for the user
-    QStringList m_named, m_refused;  ///< UIDs of studies that these texts name, and that must not be sent
-    int m_retrieve = 0;              ///< the job that is waited for
+    QStringList m_notRetrieved;  ///< missing studies and series, as texts for the user
+    /// UIDs of the studies that m_notRetrieved names, and of those that must not be sent.
+    QStringList m_named, m_refused;
+    int m_retrieve = 0;  ///< number of the job that fetches missing images
     Flag m_cancelled = std::make_shared<std::atomic<bool>>(false);
 };

@@ -36,18 +36,18 @@ struct MailResult {
         Done,
         Cancelled,
         NotFound,      ///< no computer of that name
-        NotReached,    ///< it does not answer
+        NotReached,    ///< the computer does not answer
         NoEncryption,  ///< the server offers none, or talks another protocol
         Certificate,   ///< of an unknown issuer, for another name, or out of date
         Login,         ///< account or password refused
-        Sender,        ///< the address that the mail comes from
-        Recipient,     ///< `subject` names it
-        Full,          ///< the mailbox of `subject`
-        TooLarge,      ///< the mail
+        Sender,        ///< the server refuses the address of the sender
+        Recipient,     ///< the server refuses the recipient that `subject` names
+        Full,          ///< the mailbox of `subject` is full
+        TooLarge,      ///< the mail is too large
         Refused,       ///< anything else that the server said no to
-        Gone,          ///< a mail that is not there any more
+        Gone,          ///< the mail is no longer in the mailbox
         Interrupted,   ///< the connection broke
-        Unconfirmed,   ///< it ended after the whole mail, before the server's answer
+        Unconfirmed,   ///< the connection ended after the whole mail, before the server's answer
         File           ///< a failure on this computer, such as a full disc
     };
     Reason reason = Done;
@@ -59,7 +59,6 @@ struct MailResult {
 
 /// The result in the user's language, followed by the server's words. UI thread.
 QString InWords(const MailResult& result);
-/// For the log.
 QString ForLog(const MailResult& result);
 
 /// Called some times a second with the bytes that went over the line so far; false ends the conversation.

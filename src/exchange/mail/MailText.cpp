@@ -10,8 +10,9 @@ MailText::MailText(QWidget* parent) : QTextBrowser(parent) {
 }
 
 void MailText::ShowMail(const ReceivedMail& mail) {
-    constexpr int longest = 60'000, picture = 500;  // in letters
-    constexpr int symbol = 64;                      // the height of a picture that may stand within a line
+    // The largest number of letters that are shown, and the number that each picture counts as.
+    constexpr int longest = 60'000, picture = 500;
+    constexpr int symbol = 64;  // the height of a picture that may stand within a line
     clear();
     QTextCursor cursor(document());
     cursor.beginEditBlock();

@@ -25,8 +25,9 @@ struct MailboxState {
     qint64 size = 0;
 };
 
-/// What the e-mail window asks of a POP3 server: each command is a session of its own, beside the UI thread,
-/// to which this object belongs. One at a time; deleting the object cancels.
+/// Lists, fetches and deletes mails of a POP3 mailbox for the e-mail window. Each command is a session of its
+/// own, beside the UI thread, to which this object belongs. One command at a time; deleting the object
+/// cancels it.
 class MailboxWork : public QObject {
     Q_OBJECT
 public:
@@ -57,7 +58,7 @@ signals:
 private:
     template <class Work, class Use>
     void Run(Work work, Use use);
-    /// Returns a function by which workers run another one in the UI thread, as long as this object exists.
+    /// Returns a function with which workers run code in the UI thread, as long as this object exists.
     std::function<void(std::function<void(MailboxWork&)>)> Teller();
 
     std::shared_ptr<std::atomic<bool>> m_cancelled = std::make_shared<std::atomic<bool>>(false);

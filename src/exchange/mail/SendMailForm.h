@@ -24,7 +24,7 @@ public:
     explicit TSendMailForm(QWidget* AOwner = nullptr);
     ~TSendMailForm() override;
 
-    /// Ticked rows of the study list, from whatever source. The window names them.
+    /// Sets the studies: ticked rows of the study list, from any source. The window names their patients.
     void SetStudies(const TArrStudyInfo& studies);
     TAddrManagerForm* AddrManagerForm();  ///< made on first use
 

@@ -269,7 +269,7 @@ bool TExtConfigForm::Keep(int row) {
 void TExtConfigForm::ConfigListSelect(int row) {
     if (row == m_shown) return;
     if (!Keep(m_shown)) {
-        // Later, since the list has not finished its own change yet.
+        // The list is still changing its row, so the former row is chosen again a moment later.
         QMetaObject::invokeMethod(
             this, [this] { ConfigList->setCurrentRow(m_shown); }, Qt::QueuedConnection);
         return;

@@ -7,14 +7,14 @@
 enum TTransferType { FileTransfer, ApplicationCall };
 enum TTransferLevel { TL_Image, TL_Selection, TL_Series, TL_Study, TL_ImageToJPEG };
 
-/// An outside program to which the viewer hands images: as files in a folder with a job beside them, or by a
-/// call with what is known of the present image.
+/// An outside program to which the viewer hands images. The program gets them as files in a folder with a job
+/// file beside them, or is called with data of the present image.
 struct TExtToolConfig {
     QString FName;
     TTransferType FTransferType = FileTransfer;
     TTransferLevel FTransferLevel = TL_Image;
     QString Target;        ///< the folder in which jobs are made
-    QString ExternalCall;  ///< program and arguments, with "@PatientID" and its kin in place of values
+    QString ExternalCall;  ///< program and arguments; variables such as "@PatientID" stand for values
     bool DICOMDIRShallBeWritten = false;
 
     bool operator==(const TExtToolConfig&) const = default;
@@ -31,8 +31,8 @@ struct TExtToolConfig {
     static QStringList Variables();
 };
 
-/// The outside programs of an installation, from "ExternalTools.xml" in `folder`. While there is no such
-/// file, that of `givenFolder` is read, which belongs to an administrator and is never written.
+/// The outside programs of an installation, from "ExternalTools.xml" in `folder`. While that file does not
+/// exist, the one in `givenFolder` is read. It belongs to an administrator, and is never written.
 class TExtToolConfigSetup {
 public:
     explicit TExtToolConfigSetup(const QString& folder, const QString& givenFolder = {})

@@ -23,11 +23,11 @@ struct ToolTransfer {
     QStringList files;  ///< images, each once; for a report its page
     QImage picture{};   ///< what the view shows, for TL_ImageToJPEG
     QString aeTitle;    ///< of this workstation; the names of jobs begin with it
-    /// The program that picks jobs up. Without one the call of the configuration is started here, when its
-    /// program is installed; else the job waits for another computer.
+    /// The program that picks jobs up. When it is empty, the program of the configuration is started instead,
+    /// if it is installed here; otherwise the job waits for another computer.
     QString launcher{};
 };
 
-/// Makes a folder with the files, then the job beside it, then starts what picks it up; nothing incomplete is
-/// handed over. For a worker. Throws Error.
+/// Makes a folder with the files, then the job file beside it, then starts the program that picks the job up.
+/// Nothing incomplete is handed over. For a worker. Throws Error.
 void SendToTool(const ToolTransfer& transfer);
