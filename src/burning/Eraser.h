@@ -7,7 +7,7 @@
 namespace Burning {
 
 struct EraseStatus {
-    std::uint64_t context = 0;  ///< the caller's own
+    std::uint64_t context = 0;  ///< the caller's own number; comes back with each report
     int elapsedSeconds = 0;
     int expectedSeconds = 0;  ///< for the complete disc
 };

@@ -47,7 +47,7 @@ constexpr disc::Code unnumbered = -1;
 std::atomic<DeviceCallback> deviceAdded, deviceRemoved;
 std::atomic<MediumCallback> mediumAdded, mediumRemoved;
 
-/// The exception that is being handled. Call it in a catch block.
+/// The exception that is being handled, as an error for the caller. Call it in a catch block.
 EmbrixError currentError() {
     try {
         throw;

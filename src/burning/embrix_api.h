@@ -46,7 +46,7 @@ typedef void (*EraseProgressCallback)(uint64_t context, int32_t elapsedSeconds, 
 typedef void (*FinishedCallback)(void);
 typedef void (*ErrorCallback)(const char* message);
 
-/// The number of the reason, or -1 when it has none.
+/// The error's code, or -1 when it has none.
 int32_t errorCode(const EmbrixError* error);
 char* errorMessage(const EmbrixError* error);
 void error_destruct(EmbrixError* error);
@@ -55,47 +55,47 @@ void freeString(char* text);
 /// Sets the one log of this module in a process; null ends it.
 void setLogCallback(LogCallback callback);
 
-EmbrixMaster* master_construct(EmbrixError** error);  // null
+EmbrixMaster* master_construct(EmbrixError** error);  // null on failure
 void master_destruct(EmbrixMaster* master);
 /// Whether this user can write discs on this computer.
-EmbrixBool is_supported_environment(EmbrixMaster* master, EmbrixError** error);  // 0
-int32_t getRecorderCount(EmbrixMaster* master, EmbrixError** error);             // -1
+EmbrixBool is_supported_environment(EmbrixMaster* master, EmbrixError** error);  // 0 on failure
+int32_t getRecorderCount(EmbrixMaster* master, EmbrixError** error);             // -1 on failure
 
 EmbrixRecorder* recorder_construct_fromIndex(EmbrixMaster* master, uint32_t index,
-                                             EmbrixError** error);  // null
+                                             EmbrixError** error);  // null on failure
 EmbrixRecorder* recorder_construct_fromDriveLetter(EmbrixMaster* master, const char* drive,
-                                                   EmbrixError** error);  // null
+                                                   EmbrixError** error);  // null on failure
 /// Null without an error when no recorder has this id.
 EmbrixRecorder* recorder_construct_fromUniqueID(EmbrixMaster* master, const char16_t* uniqueId,
-                                                EmbrixError** error);  // null
+                                                EmbrixError** error);  // null on failure
 void recorder_destruct(EmbrixRecorder* recorder);
-EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);          // 0
-EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);         // 0
-int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);  // 0
+EmbrixBool canWrite(EmbrixRecorder* recorder, EmbrixError** error);          // 0 on failure
+EmbrixBool hasMedium(EmbrixRecorder* recorder, EmbrixError** error);         // 0 on failure
+int32_t getDriveLetterCount(EmbrixRecorder* recorder, EmbrixError** error);  // 0 on failure
 /// `letters` has room for getDriveLetterCount texts; `capacity` is ignored.
 EmbrixBool getDriveLetters(EmbrixRecorder* recorder, char** letters, uint64_t capacity,
-                           EmbrixError** error);  // 0
+                           EmbrixError** error);  // 0 on failure
 /// The first of the recorder's names.
-char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);    // ""
-EmbrixBool ejectMedium(EmbrixRecorder* recorder, EmbrixError** error);  // 0
-EmbrixBool closeTray(EmbrixRecorder* recorder, EmbrixError** error);    // 0
+char* getDriveLetter(EmbrixRecorder* recorder, EmbrixError** error);    // "" on failure
+EmbrixBool ejectMedium(EmbrixRecorder* recorder, EmbrixError** error);  // 0 on failure
+EmbrixBool closeTray(EmbrixRecorder* recorder, EmbrixError** error);    // 0 on failure
 
-EmbrixMedium* medium_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+EmbrixMedium* medium_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null on failure
 void medium_destruct(EmbrixMedium* medium);
-EmbrixBool mediumIsBlank(EmbrixMedium* medium, EmbrixError** error);       // 0
-EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** error);  // 0
-int32_t mediaType(EmbrixMedium* medium, EmbrixError** error);              // 19, an unknown type
-char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error);            // ""
+EmbrixBool mediumIsBlank(EmbrixMedium* medium, EmbrixError** error);       // 0 on failure
+EmbrixBool mediumIsRewritable(EmbrixMedium* medium, EmbrixError** error);  // 0 on failure
+int32_t mediaType(EmbrixMedium* medium, EmbrixError** error);              // 19 on failure, an unknown type
+char* mediaTypeName(EmbrixMedium* medium, EmbrixError** error);            // "" on failure
 /// Bytes that fit on a blank medium, 0 on any other. The two functions below count sectors of 2048 bytes.
-int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1
-int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0
-int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0
+int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1 on failure
+int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0 on failure
+int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0 on failure
 
 /// `context` comes back with each report. The source folder's content becomes the disc's root.
 EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder,
                                    const char16_t* volumeName);
 void burnData_destruct(EmbrixBurnData* data);
-/// finalize: nothing can be added to the disc later. New options have UDF alone and a quick check.
+/// With `finalize` nothing can be added to the disc later. New options have UDF alone and a quick check.
 EmbrixBurnOptions* burnOptions_construct(EmbrixBool finalize);
 void burnOption_destruct(EmbrixBurnOptions* options);
 /// 1 ISO 9660, 2 Joliet, 4 UDF; anything else gives 0.
@@ -103,25 +103,25 @@ EmbrixBool addFileSystem(EmbrixBurnOptions* options, uint32_t fileSystem);
 /// 0 none, 1 quick, 2 full.
 void setBurnVerification(EmbrixBurnOptions* options, uint32_t level);
 
-EmbrixWriter* writer_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+EmbrixWriter* writer_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null on failure
 void writer_destruct(EmbrixWriter* writer);
 /// Returns when the disc is written. A burn that the callback stopped counts as a success.
 EmbrixBool burn(EmbrixWriter* writer, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
-                WriteProgressCallback progress, EmbrixError** error);  // 0
+                WriteProgressCallback progress, EmbrixError** error);  // 0 on failure
 void burnAsync(const char* drive, const EmbrixBurnData* data, const EmbrixBurnOptions* options,
                WriteProgressCallback progress, FinishedCallback finished, ErrorCallback failed);
 
-EmbrixEraser* eraser_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null
+EmbrixEraser* eraser_construct(EmbrixRecorder* recorder, EmbrixError** error);  // null on failure
 void eraser_destruct(EmbrixEraser* eraser);
 EmbrixBool erase(EmbrixEraser* eraser, uint64_t context, EraseProgressCallback progress,
-                 EmbrixError** error);  // 0
+                 EmbrixError** error);  // 0 on failure
 void eraseAsync(const char* drive, uint64_t context, EraseProgressCallback progress,
                 FinishedCallback finished, ErrorCallback failed);
 void closeTrayAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 void ejectMediumAsync(const char* drive, FinishedCallback finished, ErrorCallback failed);
 
-/// Each callback holds for the whole process: a later one replaces it, through whichever master it is set.
-/// The master has to live as long as notices are wanted.
+/// Each callback holds for the whole process: a later one replaces it, even when it is set for another
+/// master. The master has to live as long as notices are wanted.
 void setDeviceAddedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setDeviceRemovedCallback(EmbrixMaster* master, DeviceCallback callback);
 void setMediumAddedCallback(EmbrixMaster* master, MediumCallback callback);

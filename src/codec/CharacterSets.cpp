@@ -216,9 +216,9 @@ struct CharacterSets::Set {
     int registration;  // the number in "ISO_IR n" and "ISO 2022 IR n"; 0 for sets with a name of their own
     std::string_view name;  // used when registration is 0
     Kind kind;
-    std::string_view escape;  // behind the escape byte
+    std::string_view escape;  // without the escape byte at its beginning
     const char* iconvName;
-    std::string_view prefix = {};  // in front of each code for iconv
+    std::string_view prefix = {};  // iconv needs it in front of each code
 
     const CodeTable& table() const;
     static const Set* find(std::string_view term);
@@ -444,7 +444,8 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
 
 namespace {
 
-// Whether a text was read in the wrong set: some have control characters where others have quotation marks.
+// Whether a text has control characters. It was then read in the wrong set: others have quotation marks
+// there.
 bool hasControls(const std::u16string& text) {
     return std::any_of(text.begin(), text.end(), [](char16_t c) { return c >= 0x80 && c < 0xA0; });
 }

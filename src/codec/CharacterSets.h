@@ -31,8 +31,8 @@ public:
     /// one that readUnnamedIn has chosen where its bytes fit, else in Windows-1252.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
-    /// For objects that name a wrong set, as many do: a text that does not fit it is read in ISO_IR 100, else
-    /// as if the object named none. Never fails.
+    /// For objects that name a wrong set, as many do. A text that does not fit it is read in ISO_IR 100 or,
+    /// when it does not fit that either, as if the object named none. Never fails.
     std::u16string toLikelyUtf16(std::string_view bytes, Text kind = Text::Values) const;
 
     /// Nothing when a character cannot be written in this character set.

@@ -41,14 +41,15 @@ const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
 // Longer values are read when they are asked for.
 constexpr Uint32 longestText = 0x10000;
 
-// The suite's own codecs, with what DCMTK keeps pointers to.
+// The suite's own codecs and their parameters, to which DCMTK keeps pointers.
 struct OwnCodecs {
     DJ2KCodecParameter decoding{EUC_never, 0, false};
     DJ2KCodecParameter encoding{false, 0, true, EUC_never, false};
     DcmRLECodecParameter rleDecoding;
     DJ2KRepresentationParameter lossless{0}, lossy;
     GuardedRleDecoder rleDecoder;
-    // Registered before the decoders for both kinds, as DCMTK takes the first one that fits.
+    // Registered before the decoders that read lossy and lossless files, as DCMTK takes the first one that
+    // fits.
     LossyDecoder<DJ2KDecoder, EXS_JPEG2000> lossyDecoder;
     LossyDecoder<DJLSNearLosslessDecoder, EXS_JPEGLSLossy> lossyJpegLsDecoder;
     DJLSCodecParameter jpegLsDecoding{EJLSUC_never, EJLSPC_restore, OFFalse};
@@ -121,7 +122,7 @@ private:
 };
 using OpenFilePtr = std::shared_ptr<const OpenFile>;
 
-// Keeps the file open for one value that is not read yet. Copies of the object have their own.
+// Keeps the file open for one value that is not read yet. Copies of the object have factories of their own.
 class OpenFileFactory : public DcmInputFileStreamFactory {
 public:
     OpenFileFactory(const OpenFilePtr& file, offile_off_t offset)
@@ -195,7 +196,8 @@ void orderByPixel(Sample* samples, const FrameLayout& layout) {
     }
 }
 
-// Orders the samples of a clip by pixel. DCMTK's JPEG encoder makes noise of colour planes in several frames.
+// Orders the samples of a clip by pixel. DCMTK's JPEG encoder turns several frames of colour planes into
+// noise.
 OFCondition orderByPixel(DcmDataset& dataset) {
     const auto layout = FrameLayout::check(Codecs::readFrameHeader(dataset));
     if (!layout || !layout->byPlane || layout->samplesPerPixel != 3 || layout->frames < 2) return EC_Normal;

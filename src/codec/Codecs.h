@@ -39,8 +39,8 @@ OFCondition loadFile(DcmFileFormat& file, const std::string& path, const FileStr
 /// Reads a dataset that came over the network, with loadFile's guard against deep nesting.
 OFCondition readDataset(DcmDataset& dataset, const void* bytes, std::size_t size, E_TransferSyntax syntax);
 
-/// Whether the object may be written in this syntax. Not in a new compressed one without pixels: other
-/// systems refuse a report or a plan that claims to be a compressed image.
+/// Whether the object may be written in this syntax. An object without pixels gets no new compressed syntax:
+/// other systems refuse a report or a plan that claims to be a compressed image.
 bool suits(DcmDataset& dataset, E_TransferSyntax syntax);
 
 /// Brings the object's pixels into the target syntax; from one compressed syntax to another by way of

@@ -101,7 +101,7 @@ J2kInternals::ImagePtr makeImage(const Source& source, std::size_t firstSample) 
     return made;
 }
 
-// ratio 0: lossless.
+// Compresses an image; without losses when `ratio` is 0.
 OFCondition compress(opj_image_t& image, Uint32 ratio, std::vector<Uint8>& bytes) {
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
@@ -192,7 +192,8 @@ OFCondition DJ2KEncoderBase::encode(const Uint16* pixelData, Uint32 length,
         return EC_J2KUncompressedBufferTooSmall;
     if (!isLossless()) source.ratio = std::clamp<Uint32>(wanted->compressionRatio(), 1, 1000);
 
-    // Lossy coding would mix the other bits of a word into its value.
+    // Cooked encoding takes the stored bits alone. Lossy coding would mix the other bits of a word into its
+    // value.
     const bool isCooked = !isLossless() || parameter.preferCookedEncoding;
     removeOldRep = OFTrue;
     Outcome outcome;

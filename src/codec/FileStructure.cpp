@@ -190,7 +190,7 @@ struct Syntax {
 // Compares the pixels that the dataset announces with those that it holds.
 class PixelBalance {
 public:
-    // value: the first bytes of a short element of the dataset itself.
+    // Remembers what an element of the dataset itself says of the pixels. `value`: the element's first bytes.
     void note(std::uint32_t tag, std::string_view value, const Syntax& syntax) {
         const auto number = [&](std::int64_t& target) {
             if (value.size() >= 2)
@@ -221,12 +221,13 @@ public:
         m_fragments += m_hasOffsets && length > 0;
         m_hasOffsets = true;
     }
-    // In films one stream holds all frames.
+    // Remembers whether the pixels are a film, in which one stream holds all frames.
     void noteSyntax(std::string_view uid) {
         m_isFilm = uid.starts_with("1.2.840.10008.1.2.4.10") && uid.size() > 22;
     }
 
-    // A header that contradicts itself does not say how many pixels there should be.
+    // Whether there are fewer pixels than announced. False when the header contradicts itself, since it then
+    // does not say how many there should be.
     bool isShort() const {
         const auto layout = FrameLayout::check(m_header);
         if (!layout || m_isElsewhere) return false;
@@ -279,7 +280,7 @@ public:
 
     FileStructure::Result run() {
         walkFile();
-        constexpr std::uint64_t elementSize = 500;  // measured with DCMTK, for the shortest ones
+        constexpr std::uint64_t elementSize = 500;  // bytes, measured with DCMTK for short elements
         m_result.memory = std::uint64_t(m_elements) * elementSize + m_inflatedSize;
         m_result.form = m_form;
         if (m_result.isSound() && (m_elements == 0 || m_pixels.isShort())) {
@@ -520,7 +521,8 @@ private:
 
     void noteForm(const Element& element) {
         const bool isPublic = (element.tag >> 16) % 2 == 0;
-        const bool isReadOtherwise = isUnknownAsInFile && element.length == undefinedLength;  // by others
+        // Other programs read an unknown value of undefined length in another syntax.
+        const bool isReadOtherwise = isUnknownAsInFile && element.length == undefinedLength;
         const bool isUnknown = element.vr == "UN" && (isPublic || isReadOtherwise);
         const bool isNamed =
             element.vr.empty() || (isCapital(element.vr[0]) && lengthOf(element.vr) != Length::None);

@@ -28,7 +28,7 @@ public:
 
     /// How the dataset is encoded where the standard leaves writers a choice.
     struct Form {
-        bool hasUndefinedLengths = false, hasDefinedLengths = false;  ///< of sequences and items
+        bool hasUndefinedLengths = false, hasDefinedLengths = false;  ///< lengths of sequences and items
         bool hasGroupLengths = false, hasPadding = false;
         /// Elements out of their order, of odd length or without a value representation that says what they
         /// are.
@@ -37,13 +37,13 @@ public:
 
     struct Result {
         Finding finding = Finding::Sound;
-        std::string problem;       ///< a few English words; empty when sound and whole
+        std::string problem;       ///< a few English words; empty when sound and complete
         std::uint64_t offset = 0;  ///< where in the file; in a deflated one, where in its inflated bytes
         std::uint64_t memory = 0;  ///< least size of the parsed object, without values left in the file
-        Form form;                 ///< of a sound dataset
+        Form form;                 ///< how a sound dataset is encoded
         /// Something is missing that belongs to the object: a length leads outside the file, the file ends
-        /// within something, or there are fewer pixels than the header says. Odd but complete files are
-        /// whole.
+        /// inside a sequence or element, or there are fewer pixels than the header says. False for odd but
+        /// complete files.
         bool isCutOff = false;
 
         bool isSound() const { return finding == Finding::Sound; }
@@ -54,7 +54,7 @@ public:
     /// sequences in the file's own syntax, and not in implicit little endian. Call before the first check.
     static void setUnknownAsInFile(bool asInFile);
 
-    /// path: UTF-8.
+    /// `path` is in UTF-8.
     static Result check(const std::string& path);
     static Result check(const void* bytes, std::size_t size);
 

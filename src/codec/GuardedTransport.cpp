@@ -38,7 +38,8 @@ public:
         return 0;
     }
 
-    // The system's own way of waiting for room cannot be cancelled.
+    // Waits for room in steps of a second, so that a request can be cancelled. The system's own way of
+    // waiting cannot.
     ssize_t write(void* buffer, size_t size) override {
         if (!m_isCancelled) return DcmTCPConnection::write(buffer, size);
         const char* const bytes = static_cast<const char*>(buffer);

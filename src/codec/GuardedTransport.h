@@ -34,9 +34,9 @@ private:
 ///     ASC_setTransportLayer(network, &layer, 0);
 class GuardedTransportLayer : public DcmTransportLayer {
 public:
-    /// isGivenUp is asked once a second while the peer sends or takes nothing, and ends the connection.
-    /// isCancelled is asked while it takes nothing, and ends it after 5 such seconds. Empty functions count
-    /// as false.
+    /// `isGivenUp` is asked once a second while the peer sends or takes nothing; true ends the connection.
+    /// `isCancelled` is asked while the peer takes nothing; true ends the connection after 5 such seconds.
+    /// Empty functions count as false.
     explicit GuardedTransportLayer(std::function<bool()> isGivenUp = {},
                                    std::function<bool()> isCancelled = {})
         : m_isGivenUp(std::move(isGivenUp)), m_isCancelled(std::move(isCancelled)) {}

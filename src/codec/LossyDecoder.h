@@ -9,7 +9,7 @@
 /// where the code stream has no more bits than the header says, and where an overlay lies in the upper ones.
 void LimitToStoredBits(DcmItem& image, DcmPixelSequence& stream, void* samples, std::size_t bytes);
 
-/// A decoder for a lossy syntax alone, with LimitToStoredBits behind it.
+/// A decoder for one lossy syntax that applies LimitToStoredBits to what it decodes.
 template <class Decoder, E_TransferSyntax syntax>
 class LossyDecoder : public Decoder {
 public:

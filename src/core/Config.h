@@ -15,7 +15,7 @@ public:
     TNyInfo* GetInfo() const { return FInfo.get(); }
 
     /// Missing files and keys give the defaults. So does a file that cannot be read, which is logged, and
-    /// kept under another name before WriteIni replaces it. False when there is such a file.
+    /// kept under another name before WriteIni replaces it. False when a file could not be read.
     bool ReadIni();
     /// The settings files that could not be read, the list of DICOM nodes among them.
     QStringList UnreadableFiles() const;

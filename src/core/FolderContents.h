@@ -27,7 +27,7 @@ void FindFoldersToList(const QString& folder, const QString& mask, QStringList& 
 /// that does not exist is logged and adds nothing.
 void ScanSubFolder(const QString& folder, const QString& mask, QStringList& list);
 
-/// Failures are ignored; files stay when they cannot be deleted.
+/// Deletes the files of a folder that match `mask`. Files that cannot be deleted stay.
 void DeleteFilesByMask(const QString& folder, const QString& mask);
 /// Deletes files in the folder, with `recursive` also in its subfolders, which are deleted when they are
 /// empty.

@@ -39,7 +39,7 @@ public:
     bool SectionExists(const QString& section) const;
     bool ValueExists(const QString& section, const QString& key) const;
     QStringList ReadSections() const;
-    QStringList ReadSection(const QString& section) const;  ///< its keys
+    QStringList ReadSection(const QString& section) const;  ///< the section's keys
     std::vector<std::pair<QString, QString>> ReadSectionValues(
         const QString& section) const;  ///< keys and values
 
@@ -90,7 +90,7 @@ private:
 
     QString m_filePath;
     State m_state = Missing;
-    std::vector<Change> m_changes;  ///< since the file was read or written
+    std::vector<Change> m_changes;  ///< changes since the file was read or written
     std::optional<QFileDevice::Permissions> m_permissions;
     std::vector<Section> m_sections;
 };

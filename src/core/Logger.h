@@ -87,7 +87,7 @@ private:
     std::atomic<bool> FSuppressDICOM{false};
     TStopWatch FStopWatch;
 
-    mutable std::mutex FSynchronizer;  ///< guards what follows, and the order of records in the file
+    mutable std::mutex FSynchronizer;  ///< guards the members below, and the order of records in the file
     QString FFilePath;
     QString FDailyFolder;
     QString FDailyName;

@@ -19,8 +19,8 @@ QString asFolder(const QString& path) {
     return path == Direct || path.endsWith('/') ? path : path + '/';
 }
 
-// While the file is damaged, the server works with the last configuration that it could read. So this reads
-// that one, too.
+// While the file is damaged, the server works with the last configuration that it could read. So this
+// function then reads that configuration.
 void loadWhatTheServerUses(TiXmlDocument& document, const QString& path) {
     if (document.LoadFile(QFile::encodeName(path).constData(), TIXML_ENCODING_UTF8)) return;
     const QString reason = path + ": " + QString::fromUtf8(document.ErrorDesc());
@@ -75,7 +75,7 @@ void setAttribute(QByteArray& tag, const QByteArray& name, const QString& value)
     tag = text.toUtf8();
 }
 
-// The value behind "=" in a line of the older file.
+// The value behind "=" in a line of an older server.ini.
 QString valueOfLine(const QString& line) {
     const qsizetype equals = line.indexOf('=');
     return equals < 0 ? QString() : line.mid(equals + 1).trimmed();

@@ -14,7 +14,7 @@ CodingKeys keysOrNone() {
     try {
         return CodingKeys::Installed();
     } catch (const Error&) {
-        return {};  // writing a password then reports that the numbers are missing
+        return {};  // writing a password then reports that the installation has no coding keys
     }
 }
 

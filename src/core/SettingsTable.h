@@ -29,7 +29,7 @@ public:
     Setting(const QString& key, QString* field, const QString& defaultValue);
     Setting(const QString& key, NumberProperty property, int defaultValue);
 
-    /// A stored number outside the range becomes `otherwise`, else the default.
+    /// A stored number outside the range becomes `otherwise`, or the default when `otherwise` is not given.
     Setting&& InRange(int min, int max, std::optional<int> otherwise = std::nullopt) &&;
     Setting&& Positive(std::optional<int> otherwise = std::nullopt) &&;
     /// Where a value comes from when the key is missing or its text empty.
@@ -45,7 +45,7 @@ public:
 
     const QString& Key() const { return m_key; }
     const QVariant& Default() const { return m_default; }
-    QVariant Value() const;  ///< of the field
+    QVariant Value() const;  ///< the field's value
     void SetValue(const QVariant& value) const;
 
     void Read(const IniFile& file, const QString& section) const;

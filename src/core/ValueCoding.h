@@ -4,8 +4,8 @@
 #include <QString>
 
 /// The scrambler of stored credentials and mail attachments. It hides, it does not protect: whoever has the
-/// installation's numbers reads everything. They stand in installation.ini and must be equal wherever files
-/// are exchanged.
+/// installation's numbers reads everything. These numbers are in installation.ini and must be equal wherever
+/// files are exchanged.
 
 struct CodingKeys {
     quint16 Multiplier = 0;

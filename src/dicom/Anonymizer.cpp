@@ -31,7 +31,8 @@ constexpr TTagArray stays[] = {Tag::PatientName,
                                Tag::RequestedProcedureCodeSequence,
                                Tag::RequestedContrastAgent};
 
-// These elements of other groups are removed: institution, people's addresses and numbers, orders, comments.
+// Elements outside of `closedGroups` that are removed: institution, people's addresses and numbers, orders,
+// comments.
 constexpr TTagArray goes[] = {{0x0002, 0x0016},  // stations that have written or sent the file
                               {0x0002, 0x0017},
                               {0x0002, 0x0018},
@@ -128,7 +129,8 @@ constexpr TTagArray isEmptied[] = {Tag::StudyID, Tag::StudyTime};
 constexpr TTagArray isNoText[] = {Tag::Manufacturer, Tag::ManufacturersModelName, Tag::CodeValue,
                                   Tag::CodingSchemeDesignator, Tag::CodeMeaning};
 
-// Number of the device, organisation that has approved a report. Objects may need them, so they get `mark`.
+// The device's serial number, and the organisation that has approved a report. Objects may need them, so they
+// get `mark`.
 constexpr TTagArray isMarked[] = {{0x0018, 0x1000}, {0x0040, 0xA027}};
 
 constexpr char mark[] = "***";
@@ -196,8 +198,8 @@ bool isUnspaced(const QString& word) {
     return word.contains(scripts);
 }
 
-// The pattern of a name's word in a PlainText. A short word counts only with a capital: "No", not "no". So
-// does a short form of a longer one: of "Loew" also "loew" is found, but not "low".
+// The pattern that finds a name's word in a PlainText. A word of up to three letters needs a capital: "no" is
+// not the name "No". The name "Loew" is found as "Low" and as "loew", but not as "low".
 QString patternOf(const QString& word) {
     const QString letters = ComparableWord(word);
     const bool isShort = letters.size() <= 3;
@@ -213,7 +215,7 @@ QString patternOf(const QString& word) {
 // A text without accents: "Fur Muller" for "Für Müller".
 struct PlainText {
     QString letters;
-    QList<qsizetype> places;  // where each letter comes from, and the end of the text
+    QList<qsizetype> places;  // the place of each letter in the original text, and that text's end
 
     explicit PlainText(const QString& text) {
         for (qsizetype i = 0; i < text.size(); ++i) {
@@ -237,7 +239,7 @@ QRegularExpression anyOf(const QStringList& patterns, const QString& before, con
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
 }
 
-// An object of the file, opened when something in it changes.
+// The dataset or an item in it. The toolkit opens an item only when something in it changes.
 class Place {
 public:
     /// Thrown when the toolkit takes a sequence for mere bytes.
@@ -270,7 +272,7 @@ void remove(Place& place, TTagArray tag) {
         throw Error(QString::fromUtf16(place.open().GetLastError()));
 }
 
-// Changes each item. A sequence in which nothing can be changed is removed.
+// Calls `change` for each item. A sequence that the toolkit takes for mere bytes is removed.
 template <class Change>
 void changeItems(const TdcmHdrObj& sequence, Place& place, const Change& change) {
     const TTagArray tag = sequence.SequenceTag();
@@ -302,7 +304,8 @@ bool holdsNumbers(IDcmDataset& object, quint16 group, quint16 element) {
            object.FindAndGetUint16Array(group, element, words, count, false);
 }
 
-// Whether a text has a name, or a date outside of numbers and UIDs. With control characters it is no text.
+// Whether a text seems to hold a name, or a date that is no part of a number or UID. Bytes with control
+// characters are no text.
 bool tellsOfSomebody(const QString& text) {
     static const QRegularExpression control(R"([^\P{Cc}\t\n\f\r\x1B])"),
         told(R"(\p{L}{2}\^|\^\p{L}{2}|\p{L}\^\p{L}|)"
@@ -420,7 +423,8 @@ private:
         if (after != before) PutOrRemove(place, element, after);
     }
 
-    // An element that the dictionary does not know may name the patient, in any character set.
+    // Removes an element that the dictionary does not know when it seems to hold a name, or a date among
+    // other words. A date alone is moved.
     void CleanUnknown(const TdcmTag& element, const QString& characterSet, Place& place) const {
         QByteArray bytes = element.Value();
         while (bytes.endsWith('\0') || bytes.endsWith(' ')) bytes.chop(1);

@@ -38,8 +38,9 @@ public:
     /// `header` has been read from the same file. Throws Error.
     void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
-    /// Whether an element tells of the former patient when images become another's. These are comments, and
-    /// all elements of person, visit and request except descriptions and those that a correction writes anew.
+    /// Whether an element tells of the former patient after a correction has given the images to another one.
+    /// These are comments, and all elements of person, visit and request except descriptions and those that
+    /// the correction writes anew.
     static bool TellsOfFormerPatient(TTagArray tag, bool isInItem);
     /// Removes the elements that tell of the former patient. Throws Error.
     static void ForgetPatient(const TdcmHdrObj& header, IDcmDataset& dataset);
@@ -52,7 +53,7 @@ private:
 
     Names m_names;
     QDate m_studyDate, m_newStudyDate;
-    QSet<QString> m_words;       ///< of names
+    QSet<QString> m_words;       ///< words of names
     QSet<QString> m_identities;  ///< IDs, telephone numbers, the date of birth in its usual forms
     QSet<QString> m_birthDates;
 };

@@ -13,7 +13,7 @@ QString fromToolkit(const char16_t* text) {
 }
 
 std::mutex choosing;
-QString unnamedSet;  // may be chosen before the module is loaded
+QString unnamedSet;  // the character set for texts that name none, also before the module is loaded
 
 }  // namespace
 

@@ -21,7 +21,7 @@ using DatasetPtr = std::unique_ptr<IDcmDataset, ToolkitDeleter>;
 /// false or nothing; the next GetInstance tries again to load it. Any thread may call.
 class TDICOM : public TSingleton {
 public:
-    /// Loads "tolvane.dll" on first use, found as every module is; a folder can be given.
+    /// Loads "tolvane.dll" on first use, from `dllpath` or else like every module (platform/Module.h).
     static TDICOM* GetInstance(const QString& dllpath = {},
                                const QString& dllname = QStringLiteral("tolvane.dll"));
 

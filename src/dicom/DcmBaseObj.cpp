@@ -9,7 +9,7 @@
 namespace {
 
 struct ModalityOfClass {
-    const char* sopClass;  // behind the common root
+    const char* sopClass;  // the UID without `storageRoot`
     const char* modality;
 };
 

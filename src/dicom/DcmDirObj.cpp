@@ -18,8 +18,8 @@ constexpr TTagArray recordSequence{0x0004, 0x1220};
 constexpr TTagArray firstRecord{0x0004, 0x1200}, lastRecord{0x0004, 0x1202};
 constexpr TTagArray nextRecord{0x0004, 0x1400}, lowerRecord{0x0004, 0x1420}, inUseFlag{0x0004, 0x1410};
 constexpr TTagArray patientIdTag{0x0010, 0x0020}, birthDate{0x0010, 0x0030};
-constexpr qint64 itemFrame = 16;   // item and item end around each record
-constexpr qint64 sequenceEnd = 8;  // behind the last one
+constexpr qint64 itemFrame = 16;   // bytes of the item tag and the item's end around each record
+constexpr qint64 sequenceEnd = 8;  // bytes of the sequence's end behind the last record
 
 qint64 offsetOf(const TdcmHdrObj& record, TTagArray tag) {
     return record.ReadTagValue(tag).toLongLong();
@@ -40,7 +40,8 @@ QStringList componentsOf(QString referencedFileId) {
     return components;
 }
 
-// A line with blanks, control characters or quotation marks is put between quotation marks.
+// The dump of a dataset as one text. A line with blanks, control characters or quotation marks is put between
+// quotation marks.
 QString dumpText(const TdcmHdrObj& dataset) {
     QStringList lines;
     dataset.FillStringList(lines);
@@ -110,7 +111,7 @@ TdcmHdrObj* TdcmDirObj::GetStudyLevelTags(const QString& patientId, const QStrin
     TdcmHdrObj* record = RecordOf({patientId, study});
     const TdcmHdrObj* patient = GetPatLevelTags(patientId);
     if (!record || !patient || !includePatLevel) return record;
-    // One record has one character set: UTF-8 when the two differ.
+    // One record has one character set. When the patient's differs from the study's, all texts become UTF-8.
     const bool isSameSet = patient->GetRootCharset() == record->GetRootCharset();
     if (!isSameSet) {
         copyInUtf8(*record, *record);
@@ -173,7 +174,7 @@ bool TdcmDirObj::ReadDirectoryRecords() {
         FollowOffsets(byPosition, first);
         return true;
     }
-    // Without a usable beginning the order of the records tells which belongs to which.
+    // When the offset of the first record is wrong, the order of the records tells which belongs to which.
     Place place;
     for (int i = 1; i <= records->ItemsCount(); ++i) place = AddRecord(records->GetSequenceItem(i), place);
     return true;
@@ -218,7 +219,7 @@ TdcmDirObj::Node* TdcmDirObj::PatientOf(TdcmHdrObj* record) {
     return m_root.Add(key, record);
 }
 
-// Returns where the records below this one belong.
+// Adds a record to the tree. Returns the place of the records below it.
 TdcmDirObj::Place TdcmDirObj::AddRecord(TdcmHdrObj* record, Place place) {
     const auto childOf = [&](Node* parent, const QString& key) -> Node* {
         if (!parent) return nullptr;
@@ -250,7 +251,7 @@ QString TdcmDirObj::ReferencedFile(const QString& folder, const QString& referen
     if (!found.isEmpty()) return found;
     const QStringList components = componentsOf(referencedFileId);
     const QString missing = folder + '/' + components.join('/');
-    const bool isOther = QFileInfo::exists(missing) ||  // it leads out of the folder
+    const bool isOther = QFileInfo::exists(missing) ||  // the path leads out of the folder
                          !std::all_of(components.begin(), components.end(),
                                       [](const QString& name) { return OutsideNames::isPlainName(name); });
     return isOther ? QString() : missing;
@@ -380,7 +381,8 @@ bool TdcmDirObj::WriteToFile(const QString& fileName) {
     return isWritten;
 }
 
-// Writes into each record where the next and the lower one will be. The first one begins at `position`.
+// Writes into each record the offsets of the next record and of the first one below it. The first record
+// begins at `position`.
 void TdcmDirObj::LinkRecords(const std::vector<TdcmHdrObj*>& records, qint64 position) {
     QHash<const TdcmHdrObj*, QByteArray> positions;
     for (const TdcmHdrObj* record : records) {

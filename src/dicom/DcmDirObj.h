@@ -13,10 +13,10 @@
 /// A DICOMDIR: read, built file by file, and written. In memory it is a tree of patients, studies and series,
 /// each with its directory record, and the records of the images in a series.
 ///
-/// The lists give keys: a Patient ID, with "#2" and so on behind it for others of the same ID; a Study or
-/// Series Instance UID with "1" or "2" behind it; a SOP Instance UID with "3" behind it. The level operations
-/// take the same keys. The records hold the real UIDs. Records belong to this object and live until it is
-/// cleared or loads another file.
+/// The GetListOf functions return keys: a Patient ID, with "#2" and so on behind it for others of the same
+/// ID; a Study or Series Instance UID with "1" or "2" behind it; a SOP Instance UID with "3" behind it. The
+/// functions for the records of one level take the same keys. The records hold the real UIDs. Records belong
+/// to this object and live until it is cleared or loads another file.
 class TdcmDirObj : public TdcmBaseObj {
 public:
     void Clear();
@@ -54,7 +54,8 @@ public:
     static QString ReferencedFile(const QString& folder, const QString& referencedFileId);
 
 private:
-    /// A record with those below it, in order, and a hash of their keys (lower case). The root has no record.
+    /// A record with the records below it, in order, and a hash of their keys (lower case). The root has no
+    /// record.
     struct Node {
         QString key;
         TdcmHdrObj* record = nullptr;
@@ -86,7 +87,8 @@ private:
 
     TdcmHdrObj m_directory;  ///< as read or written last; its items are the records of the tree
     Node m_root;
-    QHash<QString, DirectoryRecords::StudyMoment> m_moments;  ///< of the studies that were added, by UID
+    /// when the added studies were made, by their UIDs
+    QHash<QString, DirectoryRecords::StudyMoment> m_moments;
     std::vector<std::pair<PatientIdentity, QString>> m_inventedIds;
     bool m_error = false;
 };

@@ -132,7 +132,7 @@ const TdcmHdrObj::Entry* TdcmHdrObj::Find(TTagArray tag) const {
 
 TdcmHdrObj::Entry& TdcmHdrObj::Insert(quint32 key) {
     if (m_file) m_file->frames.reset();
-    // Files hold their elements in this order: nearly always the new one comes last.
+    // Files hold their elements in ascending order, so nearly always the new one comes last.
     if (m_entries.empty() || m_entries.back().key < key)
         return m_entries.emplace_back(Entry{key, nullptr, nullptr});
     const auto place = std::lower_bound(m_entries.begin(), m_entries.end(), key,
@@ -242,7 +242,7 @@ void TdcmHdrObj::AssignStudyLevelTags(const TdcmHdrObj& source) {
                                            {0x0008, 0x0020}, {0x0008, 0x0030}, {0x0008, 0x0090}};
     for (const TTagArray tag : copied) AddTag(tag, source.ReadTagValueAsANSIString(tag));
     if (const QByteArray set = CharacterSetOfCopies(source); set.isEmpty())
-        DeleteTag(characterSet);  // it must not be empty
+        DeleteTag(characterSet);  // the element must not be empty
     else
         AddTag(characterSet, set);
 

@@ -57,7 +57,7 @@ public:
     void SetMultiFrameReadFirstSliceOnly(bool on);
     bool MultiFrameShortened() const;
     qint64 ImageOffset() const;  ///< where the value of Pixel Data begins in the file
-    qint64 ImageSize() const;    ///< its length; 0 for compressed images
+    qint64 ImageSize() const;    ///< the length of that value; 0 for compressed images
 
     /// The toolkit's dataset with the same file, opened on first use; null without the toolkit. Stays with
     /// this object and belongs to the thread that uses it.
@@ -101,7 +101,7 @@ public:
     bool DeleteTag(TTagArray tag);
     bool DeleteTag(int group, int element) { return DeleteTag({group, element}); }
     bool DeleteItem(int number);  ///< counted from 1
-    /// Puts the items of this sequence into the given order; those that it does not name are deleted.
+    /// Puts the items of this sequence into the given order; items that `order` lacks are deleted.
     void ArrangeItems(const std::vector<TdcmHdrObj*>& order);
     void Clear();
 
@@ -120,7 +120,8 @@ public:
     QByteArray ReadTagValueAsANSIString(TTagArray tag) const;
     /// The part of a text with this number, counted from 1, between backslashes.
     static QString GetSegmentOfString(const QString& text, int segment);
-    /// The Specific Character Set that holds here: this object's own, else that of the nearest one around it.
+    /// The Specific Character Set that holds here: this object's own, else that of the nearest object around
+    /// it.
     QString GetRootCharset() const;
 
     int GetUSRegionCount() const;
@@ -138,7 +139,7 @@ public:
     TdcmHdrObj* GetSequenceItem(int number) const;  ///< counted from 1; null outside
     TdcmHdrObj* GetSubSequenceItem(TTagArray sequence, int number) const;
     TdcmHdrObj* Parent() const { return m_parent; }
-    int ParentItemIndex() const;  ///< of an item: its place in the sequence, from 0
+    int ParentItemIndex() const;  ///< an item's place in its sequence, from 0
     TTagArray SequenceTag() const { return m_sequenceTag; }
     QString SequenceName() const;
     /// How the sequence or item was stored, in words.
@@ -195,7 +196,7 @@ public:
     /// The stored bytes (Y0 Y1 Cb Cr for two pixels) of an uncompressed YBR_FULL_422 frame; false for other
     /// images.
     bool GetPixelOfYBRFrame(int frame, QByteArray& bytes) const;
-    QString GetDecompressedColorModel() const;  ///< of the frame read last
+    QString GetDecompressedColorModel() const;  ///< the colour model of the frame read last
     int FrameCount() const;                     ///< at least 1
     /// An entry for each frame, made on first use (on the thread that owns the object) and then shared.
     FrameTable Frames() const;
@@ -227,7 +228,7 @@ private:
     void ReadFrom(HeaderSource& source);
     /// The dictionary's VR, with its open ones ("xs", "ox") settled by what the dataset says of its pixels.
     Vr ResolveVr(TTagArray tag, const DictionaryEntry* entry) const;
-    /// A value of this object or the nearest one around it.
+    /// The element's value in this object, or in the nearest object around it that has the element.
     QByteArray NearestValue(TTagArray tag) const;
     /// Whether the private elements of this group are the suite's own.
     bool HasOwnPrivateCreator(int group) const;
@@ -238,7 +239,7 @@ private:
     bool CurrentTag(int& group, int& element) const;
 
     std::vector<Entry> m_entries;                      ///< sorted by key
-    std::vector<std::unique_ptr<TdcmHdrObj>> m_items;  ///< of a sequence
+    std::vector<std::unique_ptr<TdcmHdrObj>> m_items;  ///< the items, when this is a sequence
     TdcmHdrObj* m_parent = nullptr;
     TTagArray m_sequenceTag;
     QString m_sequenceName;

@@ -29,7 +29,7 @@ void TdcmPDFObj::CreateNewDocument(const Place& place, const QString& documentTi
     Dataset.AddTag(Tag::Modality, "DOC");
     Dataset.AddTagUnicode(Tag::Manufacturer, InstallationManufacturer(), "ISO_IR 100");
     WriteDayOfMaking(Dataset);
-    Dataset.AddTag(Tag::AcquisitionDatetime, {});  // unknown for the document's content
+    Dataset.AddTag(Tag::AcquisitionDatetime, {});  // nobody knows when the document's content was made
     Dataset.AddTag(Tag::ConversionType, "WSD");
     Dataset.AddTag(Tag::SeriesDescription, "Orv PDF Storage");
     Dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));

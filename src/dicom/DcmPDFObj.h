@@ -3,8 +3,8 @@
 #include "dicom/DcmBaseObj.h"
 #include "dicom/DcmHdrObj.h"
 
-/// A PDF document as a DICOM object. A new one: CreateNewDocument, then the elements of patient and study
-/// (database/StudyElements.h), LoadPDF, SaveAsDICOM.
+/// A PDF document as a DICOM object. To make a new one, call CreateNewDocument, add the elements of patient
+/// and study (database/StudyElements.h), then call LoadPDF and SaveAsDICOM.
 class TdcmPDFObj : public TdcmBaseObj {
 public:
     /// Reads the object of that name, or begins an empty one.
@@ -14,9 +14,11 @@ public:
         QString studyUid, seriesUid, instanceUid;
         int seriesNumber = 1, instanceNumber = 1;
     };
-    /// Begins a new object in place of the former one. `burnedInAnnotation`: pages name the patient.
+    /// Begins a new object in place of the former one. `burnedInAnnotation`: whether the pages name the
+    /// patient.
     void CreateNewDocument(const Place& place, const QString& documentTitle, bool burnedInAnnotation);
-    /// Takes the whole file. Throws Error, and leaves the object as it was, when it cannot be read.
+    /// Puts a PDF file into the object. Throws Error, and leaves the object as it was, when it cannot be
+    /// read.
     void LoadPDF(const QString& fileName);
     /// False without a document, or when the file could not be written (the log has the reason).
     bool SaveAsDICOM(const QString& fileName) const;

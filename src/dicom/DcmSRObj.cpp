@@ -55,8 +55,8 @@ QByteArray textOf(TRelationshipType type) {
     }
 }
 
-// Replaces names by one text each, as people read them. The renderer turns the parts of a name round, and
-// puts a title that was typed before the family name into the middle; a name without parts stays as it is.
+// Writes each name as one text, as people read it. The renderer would put the parts of a name into another
+// order, but leaves a name without parts as it is.
 void keepNamesAsTheyRead(TdcmHdrObj& object) {
     constexpr char unicode[] = "ISO_IR 192";
     QList<std::pair<TTagArray, QString>> names;
@@ -264,7 +264,7 @@ void ConvertSRToHtmlFile(const QString& reportFile, const QString& htmlFile, con
         return log("Could not load " + reportFile);
     if (!CreateDirectoryLogged(tempDir)) return log("Could not create " + tempDir);
 
-    // A folder of its own: a copy left among images would count as a second report.
+    // The copy gets a folder of its own, since among images it would count as a second report.
     const QTemporaryDir folder(tempDir + "/report-XXXXXX");
     const QString unicodeFile = folder.filePath("UnicodeSR.dcm");
     const bool isUnicode = folder.isValid() && dataset->ConvertToUtf8() &&

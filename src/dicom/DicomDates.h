@@ -16,15 +16,15 @@ QString CalcDicomAge(const QDateTime& reference, const QDateTime& birth);  // of
 
 QString EncodeDicomDate(const QDate& date);
 QString DateToDicomDate(const QDate& date);
-/// Reads a date as people write it here, or DICOM's form.
+/// Reads a date in the locale's format (core/Dates.h) or in DICOM's.
 bool TryDicomDateToDate(const QString& text, QDate& date);
 QDate DicomDateToDate(const QString& text);  ///< 1 January 1800 for a text that is no date
 /// Turns DICOM's form into the local one. Any other text stays as it is.
 QString FormatDicomDate(const QString& text);
 QString LocalDateToDicomDate(const QString& text);
 
-/// Reads a time as people write it here, or DICOM's form, of which the seconds can be absent: "1030".
+/// Reads a time in the locale's format, or in DICOM's, where the seconds can be absent: "1030".
 bool TryDicomTimeToTime(const QString& text, QTime& time);
-QString FormatDicomTime(const QString& text, const QString& format);  ///< Qt's pattern
+QString FormatDicomTime(const QString& text, const QString& format);  ///< `format` is a pattern of Qt
 QString EncodeDicomTime(const QTime& time);
 QString TwoDigitText(int number);

@@ -11,7 +11,7 @@
 class DirectoryRecords {
 public:
     using Report = std::function<void(const QString& message)>;
-    /// The object gains a Transfer Syntax UID when it has none. warn gets warnings, refuse errors.
+    /// The object gains a Transfer Syntax UID when it has none. `warn` gets warnings, `refuse` errors.
     DirectoryRecords(TdcmHdrObj& dataset, Report warn, Report refuse)
         : m_dataset(dataset), m_warn(std::move(warn)), m_refuse(std::move(refuse)) {}
 
@@ -29,7 +29,7 @@ public:
     StudyMoment MomentOfStudy() const;
     static void WriteMoment(TdcmHdrObj& record, const StudyMoment& moment);
     void FillSeries(TdcmHdrObj& record);
-    /// referencedFileId: the path below the folder of the directory, components joined by "\\".
+    /// `referencedFileId` is the path below the folder of the directory, its parts joined by "\".
     void FillImage(TdcmHdrObj& record, const QString& referencedFileId);
 
 private:

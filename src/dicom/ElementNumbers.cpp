@@ -58,7 +58,7 @@ bool parse(const QByteArray& text, Number& number) {
     return result.ec == std::errc() && result.ptr == text.end();
 }
 
-// Whole numbers: what does not fit the width keeps its low bits, so that 65535 and -1 are the same SS.
+// Encodes whole numbers. A number that does not fit keeps its low bits, so that 65535 and -1 are the same SS.
 template <class Number>
 QByteArray wholeNumbers(const QList<QByteArray>& parts) {
     QByteArray bytes;

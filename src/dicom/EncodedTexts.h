@@ -13,19 +13,22 @@ class TdcmHdrObj;
 /// Sets the character set for texts that name none and whose bytes fit it. Call at the start of a program,
 /// and when the user chooses another one.
 void ReadUnnamedTextsIn(const QString& characterSet);
-/// The set that another object has to name when it gets texts that name none; empty when all are ASCII.
+/// The character set that an object has to name when it receives texts from an object that names none. Empty
+/// when all texts are ASCII.
 QByteArray CharacterSetOfUnnamed(const QByteArray& texts);
 
-/// The set that a copy of the object's texts has to name: its own one, or the one in which they are read.
-/// Empty when it needs none.
+/// The character set that a copy of the object's texts has to name: the object's own, or the one in which its
+/// texts are read. Empty when the copy needs none.
 QByteArray CharacterSetOfCopies(const TdcmHdrObj& object);
 
-/// Never fails: a text that does not fit its set is read in "ISO_IR 100", else as one without a set.
+/// Never fails: a text that does not fit its character set is read in "ISO_IR 100" or, when it does not fit
+/// that either, like a text that names no set.
 QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& characterSet, Vr vr = "LO");
 /// Empty when the set lacks a character of the text.
 QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr = "LO");
 
-/// One byte for each character, and back: a text of count characters, empty when there are fewer bytes.
+/// One byte for each character, and back. `count` is the length of the text, which is empty when there are
+/// fewer bytes.
 QByteArray StringToRawBytes(const QString& text);
 QString RawBytesToString(const QByteArray& bytes, qsizetype count);
 

@@ -20,7 +20,7 @@ const Word* wordsOf(const QByteArray& bytes) {
     return reinterpret_cast<const Word*>(bytes.constData());
 }
 
-// Takes the stored bits out of each allocated word: whatever else lies in it never reaches a value. Both
+// Takes the stored bits out of each allocated word, so that other bits in it never change a value. Both
 // pointers may name the same place.
 template <class Word, class Sample>
 void takeSamples(const Word* words, Sample* samples, qsizetype count, const FrameLayout& layout) {
@@ -104,7 +104,7 @@ void limitLossy(const TdcmHdrObj& header, const FrameLayout& layout, QByteArray&
                    [=](quint16 value) { return std::min(value, highest); });
 }
 
-// Works in place, since frames can be large.
+// Fills the frame with values of 16 bits. Works in place, since frames can be large.
 void sixteenBits(PixelFrame& frame, const FrameLayout& layout, QByteArray stored) {
     describeWords(frame, layout);
     stored.truncate(qsizetype(layout.pixels()) * 2);
@@ -184,7 +184,7 @@ void fillGrey(PixelFrame& frame, const TdcmHdrObj& header, const FrameLayout& la
 
 // --- three samples ---
 
-// Brings every sample to 8 bits: the upper ones of those stored.
+// Brings every sample to 8 bits, the upper ones of its stored bits.
 template <class Word>
 QByteArray toEightBits(const QByteArray& stored, const FrameLayout& layout) {
     FrameLayout upper = layout;

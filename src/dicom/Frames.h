@@ -34,9 +34,9 @@ struct PixelFrame {
     int bitsStored = 8;
     bool isSigned = false;
     int shift = 0;                ///< the file's values are 2^shift times as large
-    int lowest = 0, highest = 0;  ///< of the stored values, padding left out
+    int lowest = 0, highest = 0;  ///< the range of the stored values, without padding
     QByteArray bytes;             ///< row by row; numbers of two bytes as the processor has them
-    QByteArray overlay;           ///< 255 where a mark of any plane lies, else 0; empty without planes
+    QByteArray overlay;           ///< 255 where an overlay has a mark, else 0; empty without overlays
 
     /// The stored value of one sample; the caller keeps x, y and sample within the frame.
     int value(int x, int y, int sample = 0) const {
@@ -52,7 +52,7 @@ using PixelFramePtr = std::shared_ptr<const PixelFrame>;
 struct ValueTable {
     /// The value to which the first entry belongs; can be below 0.
     int first = 0;
-    int bits = 8;  ///< what the highest entry needs, at least 8
+    int bits = 8;  ///< bits that the highest entry needs, at least 8
     std::vector<quint16> entries;
 
     int at(double value) const;  ///< beyond an end: the entry at that end

@@ -292,7 +292,7 @@ qint64 HeaderReader::ReadPixelData(TdcmHdrObj& target, const Element& element, S
     const qint64 kept = std::min<qint64>(element.length, FirstFrameSize(target));
     if (!m_options.readPixelData || kept > longestValue) {
         Store(target, element, vr, entry, TdcmHdrObj::PixelPlaceholder, syntax);
-        // Nothing of use follows the pixels, and passing over them would inflate them all.
+        // Nothing of use follows the pixels. In a deflated file passing over them would inflate them all.
         return m_source->IsInflated() || m_options.endsAtPixels ? Stop() : element.value + element.length;
     }
     const uchar* bytes = m_source->At(element.value, kept);

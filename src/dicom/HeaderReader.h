@@ -15,10 +15,11 @@ public:
         bool endsAtPixels = false;    ///< stop at pixel data that are not kept
     };
     struct PixelPlace {
-        qint64 offset = 0;  ///< of the value in the file; 0 without pixel data and in deflated files
+        /// where the value begins in the file; 0 without pixel data and in deflated files
+        qint64 offset = 0;
         qint64 size = 0;
         bool shortened = false;
-        bool isWholeSequence = false;  ///< compressed and complete
+        bool isWholeSequence = false;  ///< whether compressed pixel data are complete
     };
 
     HeaderReader(TdcmHdrObj& header, Options options) : m_header(header), m_options(options) {}
@@ -45,7 +46,7 @@ private:
         TTagArray tag;
         Vr vr;  ///< as the file says; empty in implicit files and for items
         quint32 length = 0;
-        qint64 start = 0;  ///< of the tag
+        qint64 start = 0;  ///< where the tag begins
         qint64 value = 0;
     };
 
@@ -54,7 +55,7 @@ private:
     Syntax DetectSyntax(qint64 position, const QByteArray& transferSyntax);
     bool HoldsExplicitElements(qint64 position, bool bigEndian);
 
-    /// Each returns the position behind what it read, or stops the parser.
+    /// Each function returns the position behind what it has read, or stops the parser.
     qint64 ReadElements(TdcmHdrObj& target, qint64 position, qint64 end, Syntax syntax, int depth);
     qint64 ReadElement(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);
     qint64 ReadSequence(TdcmHdrObj& target, const Element& element, Syntax syntax, int depth);

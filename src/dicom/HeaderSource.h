@@ -66,7 +66,7 @@ private:
     QByteArray m_image;
 };
 
-/// Positions count from the first inflated byte.
+/// A deflated dataset. Positions count from the first inflated byte.
 class InflatingSource : public HeaderSource {
 public:
     /// The deflated bytes begin at this position of the packed source, which must outlive this object.

@@ -103,7 +103,8 @@ bool TdcmHdrObj::DeleteCurrentTag() {
     DeleteTag(entry->Tag());
     const size_t begin = GroupBegin(m_currentGroup);
     if (begin < m_entries.size() && m_entries[begin].Tag().Group == m_currentGroup) return true;
-    // That was the group's last element. The position moves to the next group, or back to the last one.
+    // The deleted element was the last one in its group. The position moves to the next group, or else to the
+    // last one.
     m_currentElement = 0;
     m_currentGroup = m_entries.empty() ? -1 : m_entries[std::min(begin, m_entries.size() - 1)].Tag().Group;
     return true;

@@ -18,7 +18,7 @@ public:
 
     /// Throws Error for compressed pixel data and for values that do not fit their VR.
     static QByteArray Write(const TdcmHdrObj& header, Options options);
-    /// The length of what Write gives.
+    /// The length of what Write returns.
     static qint64 Length(const TdcmHdrObj& header, Options options);
 
 private:
@@ -40,6 +40,6 @@ private:
     void PutLong(quint32 value);
 
     Options m_options;
-    QByteArray* m_output;  ///< null: only count
+    QByteArray* m_output;  ///< null when only the length is counted
     qint64 m_length = 0;
 };

@@ -20,7 +20,7 @@ QString UidRoot() {
     if (!text.isEmpty())
         TLogger::getInstance()->LogError("\"" + text + "\" in installation.ini is no root for UIDs",
                                          "UidRoot");
-    return QStringLiteral("1.2.276.0.7230010.3");  // the toolkit's own
+    return QStringLiteral("1.2.276.0.7230010.3");  // the toolkit's own root
 }
 
 QString InstallationManufacturer() {

@@ -5,7 +5,8 @@
 /// Lists of modalities as a study row has them, joined by "\".
 class TModalitySorter {
 public:
-    /// CT, MR, the others in alphabetical order, then OT, DOC, SR and PR; each once, letter case ignored.
+    /// Sorts a list: CT, MR, the others in alphabetical order, then OT, DOC, SR and PR. Each stays once;
+    /// letter case is ignored.
     static void Sort(QString& modalities);
 };
 

@@ -11,12 +11,13 @@ namespace {
 
 // Whether people and devices leave this character out, or replace it by others like it.
 bool isSeparator(QChar character) {
-    if (character >= 'A' && character <= 'Z') return false;  // nearly all characters
+    if (character >= 'A' && character <= 'Z') return false;  // a quick answer for most characters
     return character.isSpace() || character == '.' || character.category() == QChar::Punctuation_Dash ||
            QStringView(u"'`´‘’ʼ").contains(character);
 }
 
-// Family name, given name and middle names are divided by "^" or, for people, by ",".
+// The part of a name with this number, from 0. Parts are divided by "^" or, where people wrote the name, by
+// ",".
 QString partOf(const QString& writing, int number) {
     qsizetype begin = 0;
     for (qsizetype end = 0; end <= writing.size(); ++end) {

@@ -23,14 +23,15 @@ enum class PatientMatch {
     LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
     Corrected,  ///< ID or birth date differs
     Renamed,    ///< only the name differs
-    Another     ///< neither name nor ID is the same, two of the three differ, or AreNamesakes. What either
-                ///< side lacks is not the same; a lacking birth date makes no difference.
+    /// two of name, ID and birth date differ, or AreNamesakes. A missing name or ID counts as different, a
+    /// missing birth date does not.
+    Another
 };
 
 /// The one place that compares patients. Names are compared by ComparableName, IDs regardless of case.
 PatientMatch Compare(const PatientIdentity& object, const PatientIdentity& known);
 
-/// Whether both are one patient on a disc: ID and name are the same there, a birth date may be lacking.
+/// Whether two patients count as one on a disc: name and ID are the same, and one may lack the birth date.
 bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
 
 /// Whether IDs and third parts of the names differ, as for the newborn twins "JONES^BOY^A" and "JONES^BOY^B".

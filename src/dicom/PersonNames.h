@@ -17,4 +17,4 @@ QString GetPNGivenName(const QString& name);
 
 QString GenerateAnonymousName();                      // "Anonymous^" and a number below 1000
 QString GenerateAnonymousID();                        // "ANON-" and three numbers below 1000
-QString AnonymizeBirthDate(const QString& dateText);  ///< 1 January of that year, as dates are written here
+QString AnonymizeBirthDate(const QString& dateText);  ///< 1 January of that year, in the locale's format

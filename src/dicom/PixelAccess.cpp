@@ -11,8 +11,8 @@
 
 namespace {
 
-// The compressed bytes of a frame, found without passing over the others; empty when the file does not tell
-// where they lie.
+// The compressed bytes of one frame, found without reading the frames before it. Empty when the file does not
+// tell where they lie.
 QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
     const QString syntax = header.ReadTagValue(0x0002, 0x0010);
     const bool isRle = syntax == "1.2.840.10008.1.2.5";
@@ -52,13 +52,13 @@ bool PixelAccess::LoadAlone(const TdcmHdrObj& header, int frame) {
     const QByteArray fragment = fragmentOf(header, frame);
     if (fragment.isEmpty()) return false;
 
-    TdcmHdrObj picture;  // no more than decoders ask for
+    TdcmHdrObj picture;  // only the elements that decoders need
     for (const TdcmHdrObj::Entry& entry : header.Entries())
         if (const TTagArray tag = entry.Tag();
             entry.tag && (tag.Group == 0x0002 || tag.Group == 0x0028 || tag == TTagArray{0x0008, 0x0016}))
             picture.AddTag(tag, entry.tag->Value(), entry.tag->VrCode());
     picture.AddTag({0x0028, 0x0008}, "1");
-    // A table of offsets without entries, then the frame.
+    // An offset table without entries, then the frame.
     QByteArray pixels = QByteArray::fromHex("e07f10004f420000fffffffffeff00e000000000feff00e0");
     const auto length = qToLittleEndian(quint32(fragment.size()));
     pixels.append(reinterpret_cast<const char*>(&length), sizeof length);
@@ -86,7 +86,7 @@ IDcmDataset* PixelAccess::Dataset(const TdcmHdrObj& header) {
 }
 
 // Some programs write compressed pixels behind implicit elements, against their transfer syntax. The toolkit
-// cannot read such a file, but a copy whose elements are written anew around the same pixels.
+// cannot read such a file. It can read a copy in which the elements are written anew.
 bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     TdcmHdrObj whole;
     whole.SetReadPixelData(true);
@@ -94,7 +94,8 @@ bool PixelAccess::LoadRepaired(const TdcmHdrObj& header) {
     return whole.HasWholePixelSequence() && LoadCopy(whole);
 }
 
-// Makes the copy in memory, since a running film needs one for each frame.
+// Loads a copy of the header and its pixels. The copy is in memory, since a running film needs one for each
+// frame.
 bool PixelAccess::LoadCopy(const TdcmHdrObj& header, const QByteArray& pixels) {
     QFile copy;
     try {

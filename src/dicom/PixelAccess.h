@@ -28,6 +28,6 @@ private:
 
     DatasetPtr m_dataset;
     QString m_file;    ///< the file that the dataset holds, or could not read
-    FrameKey m_alone;  ///< the frame that the dataset holds instead
+    FrameKey m_alone;  ///< the only frame in the dataset, when it does not hold a complete file
     QString m_colorModel;
 };

@@ -8,7 +8,8 @@ QString GenerateUID(int kind) {
 }
 
 bool IsOwnUID(const QString& uid) {
-    const auto rootOf = [](const QString& made) { return made.section('.', 0, -3); };  // number, kind
+    // A UID made here is the root, a number and the kind.
+    const auto rootOf = [](const QString& made) { return made.section('.', 0, -3); };
     return !uid.isEmpty() && rootOf(uid) == rootOf(GenerateUID(4)) && uid.section('.', -1).startsWith('2');
 }
 

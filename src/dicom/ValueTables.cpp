@@ -12,8 +12,8 @@ struct Descriptor {
     int bits = 0;
 };
 
-// Number of entries (0 stands for 65536), first value mapped, bits of an entry. The first two can come as
-// signed numbers from an object whose VR fits only the other one.
+// Number of entries (0 stands for 65536), first value mapped, bits of an entry. The first two can have been
+// read with a wrong sign, since one VR serves both, so only their bits count.
 Descriptor readDescriptor(const TdcmHdrObj& object, TTagArray tag, bool canBeNegative) {
     const auto number = [&](int segment) { return object.ReadTagValue(tag, segment).toInt(); };
     const quint16 count = quint16(number(1)), first = quint16(number(2));
@@ -39,8 +39,8 @@ std::vector<quint16> readEntries(const QByteArray& bytes, const Descriptor& desc
     return entries;
 }
 
-// Reads a table stored in segments: 0 n values; 1 n end (a line from the value before); 2 n low high (n
-// segments from elsewhere once more).
+// Reads a table stored in segments. Each begins with its type: 0, n and n values; 1, n and the end of a line
+// of n values from the value before; 2, n and the place (low word, high word) of n segments to repeat.
 class SegmentReader {
 public:
     SegmentReader(const std::vector<quint16>& data, size_t limit) : m_data(data), m_limit(limit) {}

@@ -5,7 +5,7 @@
 #include "dicom/DcmHdrObj.h"
 
 /// The look-up table that this object has for its modality or VOI values; null without a usable one.
-/// canBeNegative: the values looked up can be, so that the first value mapped is a signed number.
+/// `canBeNegative`: the values to look up can be, so the first value mapped is a signed number.
 std::shared_ptr<const ValueTable> ReadValueTable(const TdcmHdrObj& object, TTagArray sequence,
                                                  bool canBeNegative);
 
@@ -16,6 +16,6 @@ struct ColorPalette {
 
     /// Null when the object has none.
     static std::shared_ptr<const ColorPalette> Read(const TdcmHdrObj& object);
-    /// The entry for a pixel value; beyond an end: that at the end.
+    /// The number of the entry for a pixel value; beyond an end, the entry at that end.
     size_t Place(int value) const;
 };

@@ -15,15 +15,15 @@ public:
 
     /// Whether the standard knows these letters.
     bool isKnown() const;
-    /// Explicit VR: a 32-bit length behind two reserved bytes, instead of a 16-bit length.
+    /// Whether an explicit element has a 32-bit length behind two reserved bytes, instead of a 16-bit length.
     bool hasLongForm() const;
-    /// Texts that the Specific Character Set applies to.
+    /// Whether the values are texts that the Specific Character Set applies to.
     bool isEncodedText() const;
     /// Bytes of one number for the VRs whose values are kept as texts (US SS UL SL SV UV FL FD AT); else 0.
     int numberSize() const;
     /// Size of the units that change their byte order in big-endian files; 1 for texts and plain bytes.
     int swapSize() const;
-    /// Values that are bytes and not texts.
+    /// Whether the values are bytes and not texts.
     bool isBinary() const;
 
 private:

@@ -111,7 +111,8 @@ bool copyDefaults() {
     return copyOnce(firstTexts(), Folders::data() + "custom.ini");
 }
 
-// Steward converts the file. It calls prepare(), too, which returns at once when it finds this variable.
+// Has Steward convert the file. Steward calls prepare(), too, which returns at once because of
+// `convertingMarker`.
 bool convertOlderConfiguration(const QString& older) {
     QProcess steward;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();

@@ -3,8 +3,8 @@
 #include <QString>
 
 /// Settings of the machine, written by a set-up and read by all programs: one text for a key and a name, as
-/// in value("SOFTWARE\\Veltmark\\Tessaro", "ApplicationPath"). They stand in MachineSettings.ini, beside what
-/// else an administrator sets.
+/// in value("SOFTWARE\\Veltmark\\Tessaro", "ApplicationPath"). They are in MachineSettings.ini, beside other
+/// files that an administrator sets.
 class MachineSettings {
 public:
     /// The key under which the suite's own values stand.
@@ -16,7 +16,7 @@ public:
 
     /// The path of an outside program. In an installation for one user it is `inSettings`, from the viewer's
     /// settings. Machine-wide every user can write these, so Programs.ini names the program
-    /// ("OrthoView=/opt/..."): the user's own file, then the administrator's.
+    /// ("OrthoView=/opt/..."). The user's own Programs.ini comes before the administrator's.
     static QString outsideProgram(const QString& name, const QString& inSettings);
 
     /// False when the file could not be written.

@@ -139,7 +139,7 @@ std::unique_ptr<SupervisedHost> SupervisedHost::make(const QString& name) {
         close(file);
         return nullptr;
     }
-    QFile::remove(statusFile(name));  // of an earlier run
+    QFile::remove(statusFile(name));  // the report of an earlier run
     return std::unique_ptr<SupervisedHost>(new SupervisedHost(name, file));
 }
 

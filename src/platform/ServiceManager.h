@@ -13,7 +13,7 @@ struct ServiceDescription {
     QString displayName;
     QString description;
     QString program;           ///< absolute path, started without arguments
-    QStringList folders = {};  ///< it works in them, and starts when their discs are there
+    QStringList folders = {};  ///< folders that it works in; it starts when their discs are there
 };
 
 /// Services of the operating system: programs that run without a user. Under systemd they are units, of the

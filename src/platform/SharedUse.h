@@ -14,7 +14,8 @@ public:
 
     /// Takes a share. Waits up to `timeoutMs` while another program is alone with it; false when it still is.
     bool Share(int timeoutMs);
-    /// False while another program has a share or is alone.
+    /// Makes this program the only one that may use the thing. False while another program has a share or is
+    /// alone.
     bool BeAlone();
 
 private:

@@ -39,7 +39,7 @@ QByteArray contentOf(const QString& path) {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// The units are the system's: here, and only here, root writes as root.
+// Writes a unit file. Root writes it as root, not as the service account, since units belong to the system.
 bool writeUnit(const QString& path, const QByteArray& text) {
     const Rights::AsRoot root;
     QDir().mkpath(QFileInfo(path).path());
@@ -166,7 +166,7 @@ bool SystemdHost::report(const ServiceStatus& status) {
     QByteArray message;
     if (status.state == ServiceStatus::Running) message = "READY=1";
     if (status.state == ServiceStatus::StopPending) message = "STOPPING=1";
-    // Without this a service that takes its time is ended by force.
+    // Without this line systemd ends a slow service by force.
     if (status.checkPoint > 0 && status.waitHint > 0)
         message += (message.isEmpty() ? "" : "\n") + QByteArray("EXTEND_TIMEOUT_USEC=") +
                    QByteArray::number(quint64(status.waitHint) * 2 * 1000);

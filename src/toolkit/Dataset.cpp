@@ -167,7 +167,7 @@ bool Dataset::CopyFrom(IDcmDataset* source) {
         m_file = std::make_unique<DcmFileFormat>(*other->m_file);
         m_root = m_file->getDataset();
         m_originalXfer = other->m_originalXfer;
-        // The source may change the file that still holds its long values.
+        // The copy reads its long values at once, since the source may change the file that holds them.
         return m_file->loadAllDataIntoMemory();
     });
 }

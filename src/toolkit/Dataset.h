@@ -18,7 +18,7 @@
 class Dataset : public IDcmDataset {
 public:
     Dataset();
-    /// Takes over the content. lent: Free() does nothing, the creator deletes the object.
+    /// Takes over the content. When `lent`, Free() does nothing, and the creator deletes the object.
     explicit Dataset(std::unique_ptr<DcmDataset> content, bool lent = false);
     explicit Dataset(DcmItem& itemOfAnother);
     virtual ~Dataset() = default;
@@ -160,5 +160,5 @@ private:
     DcmFileCache m_fileCache;
     std::optional<std::vector<std::uint32_t>> m_frameStarts;  ///< what findFrames has found
     std::uint32_t m_nextFrame = 0,
-                  m_nextFragment = 0;  ///< where the frame behind the last one begins
+                  m_nextFragment = 0;  ///< where the frame after the one read last begins
 };

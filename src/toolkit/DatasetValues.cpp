@@ -29,7 +29,7 @@ using PutInserted = OFCondition (DcmItem::*)(const DcmTag&, Value, unsigned long
 template <typename Value>
 using PutValue = OFCondition (DcmElement::*)(Value, unsigned long);
 
-// DCMTK's insertion makes a new element. Changing one of several values must not lose the others.
+// Writes one value. DCMTK's insertion makes a new element, and the existing one can hold other values, too.
 template <typename Value>
 OFCondition putValue(DcmItem& holder, PutInserted<Value> insert, PutValue<Value> put, const DcmTag& tag,
                      Value value, std::uint32_t position, bool replaceOld) {

@@ -107,7 +107,8 @@ bool PrintScu::SetImageBox(const char16_t* file, bool useRequestedImageSize,
     m_image.clear();
     m_image.putAndInsertUint16(DCM_ImageBoxPosition, 1);
     if (useRequestedImageSize) put(m_image, DCM_RequestedImageSize, requestedImageSize);
-    // Says what happens when the size does not fit. Sent only with a size, as many printers do not know it.
+    // This element says what the printer does when the size does not fit. It is sent only with a size, as
+    // many printers do not know it.
     if (useRequestedImageSize) put(m_image, DCM_RequestedDecimateCropBehavior, requestedDecimateCropBehavior);
     return true;
 }
@@ -225,7 +226,7 @@ bool PrintScu::createFilm(Request& request, PrinterMessages& printer) {
 
 bool PrintScu::sendImage(Request& request, PrinterMessages& printer) {
     const auto answer = printer.set(UID_BasicGrayscaleImageBoxSOPClass, m_imageBoxUid, m_image);
-    // A size is asked for so that people can measure on the film.
+    // With a requested size people measure on the film, so a smaller image counts as a failure.
     if (answer && isMadeSmaller(answer->status) && m_image.tagExists(DCM_RequestedImageSize))
         return explain(request, "The printer makes the image smaller than its true size", *answer);
     return judge(request, answer, m_image);
@@ -244,7 +245,8 @@ bool PrintScu::expose(Request& request, PrinterMessages& printer) {
     return ::judge(request, answer);
 }
 
-// The film is out: a printer that ends the connection now has done its work.
+// Removes the film from the printer's memory after printing. A printer that ends the connection now has done
+// its work.
 void PrintScu::cleanUp(PrinterMessages& printer) {
     for (const auto& [sopClass, uid] :
          {std::pair(UID_BasicFilmBoxSOPClass, m_filmUid), {UID_BasicFilmSessionSOPClass, m_sessionUid}}) {

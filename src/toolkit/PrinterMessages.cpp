@@ -98,7 +98,7 @@ std::optional<PrinterMessages::Answer> PrinterMessages::exchange(T_DIMSE_Message
             return take(message.msg.NActionRSP);
         case DIMSE_N_DELETE_RSP:
             return take(message.msg.NDeleteRSP);
-        case DIMSE_N_EVENT_REPORT_RQ:  // could not be acknowledged
+        case DIMSE_N_EVENT_REPORT_RQ:  // the notice could not be acknowledged
             return {};
         default:
             m_request.fail("Unexpected answer");

@@ -14,7 +14,7 @@ public:
         std::uint16_t status = 0;
         std::string comment;                 ///< the printer's own words on the status; mostly empty
         std::string instance;                ///< UID of a created object
-        std::unique_ptr<DcmDataset> values;  ///< null when it sends none
+        std::unique_ptr<DcmDataset> values;  ///< null when the printer sends none
     };
 
     PrinterMessages(Request& request, Association& association)

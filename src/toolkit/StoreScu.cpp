@@ -278,7 +278,7 @@ StoreScu::Outcome StoreScu::transmit(Association& association, DcmDataset& datas
 void StoreScu::report(Request& request, const File& file, const Outcome& outcome) {
     const bool isSent = isDone(outcome.status);
     ++(isSent ? m_sent : m_failed);
-    // The association has already reported a failure without words.
+    // With an empty `problem` the association has reported the failure itself.
     if (!isSent && !outcome.problem.empty()) request.fail(outcome.problem, outcome.status);
     if (!m_record || !m_callback) return;
     const std::u16string name = CharacterSets::utf16(file.path);

@@ -122,7 +122,7 @@ public:
     /// a new object that the caller has to free.
     virtual bool FindAndGetSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                         int itemNum) = 0;
-    /// The object given back writes into this object's own item and must be freed before it.
+    /// `item` becomes an object that writes into this object's own item. It must be freed before this object.
     virtual bool FindOrCreateSequenceItem(std::uint16_t G, std::uint16_t E, IDcmDataset*& item,
                                           int itemNum) = 0;
     virtual bool FindAndDeleteSequenceItem(std::uint16_t G, std::uint16_t E, int itemNum) = 0;
@@ -341,8 +341,9 @@ IDcmFindScu* CreateFindScu();
 IDcmMoveScu* CreateMoveScu();
 IDcmPrintScu* CreatePrintScu();
 
-/// A structured report as an HTML page. output null: len becomes the length needed, terminator included. Else
-/// at most len units are written and len becomes the count written; a page that does not fit gives false.
+/// A structured report as an HTML page. With a null `output`, `len` becomes the length needed, terminator
+/// included. Otherwise at most `len` units are written, and `len` becomes the count written; a page that does
+/// not fit gives false.
 bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, const char16_t* cssFile,
                     int readFlags, int renderFlags);
 /// Writes the same page into a UTF-8 file; no file stays after a failure.
@@ -350,8 +351,8 @@ bool ConvertSR2HtmlFile(const char16_t* inputDcmFile, const char16_t* outputHtml
                         int readFlags, int renderFlags);
 
 /// Sends all that the named logger writes to the callback, and nowhere else. Without a pattern there is the
-/// message alone; without a callback nothing is written any more. Levels: 0, 10000, ... 60000 for everything,
-/// debug, ... nothing.
+/// message alone; without a callback nothing is written any more. Levels: 0 everything, 10000 debug, 20000
+/// information, 30000 warnings, 40000 errors, 50000 fatal errors, 60000 nothing.
 void ConfigureCallbackAppender(const char16_t* logName, TolvaneLogCallback callback, const char16_t* pattern);
 void SetLogLevel(const char16_t* logName, std::uint32_t logLevel);
 const char16_t* GetLogNameDcmtk();

@@ -17,7 +17,7 @@ public:
     Bytes& u64(std::uint64_t value) { return little(value, 8); }
     Bytes& big16(std::uint16_t value) { return big(value, 2); }
     Bytes& big32(std::uint32_t value) { return big(value, 4); }
-    /// Little endian, then the same value again the other way round.
+    /// Adds the value in little endian, then once more in big endian.
     Bytes& both16(std::uint16_t value) { return u16(value).big16(value); }
     Bytes& both32(std::uint32_t value) { return u32(value).big32(value); }
 
@@ -27,7 +27,7 @@ public:
     Bytes& append(std::string_view text);
     /// The text, cut or filled up to `width`.
     Bytes& field(std::string_view text, std::size_t width, char filler = '\0');
-    /// Zeros up to the next multiple.
+    /// Adds zeros until the size is a multiple of `multiple`.
     Bytes& padTo(std::size_t multiple);
 
     std::size_t size() const { return m_bytes.size(); }

@@ -24,7 +24,7 @@ struct ImageEntry {
     bool isFolder = false;
     bool isExecutable = false;
     std::time_t modified = 0;
-    std::uint64_t size = 0;        ///< of a file, in bytes
+    std::uint64_t size = 0;        ///< bytes of the file; 0 for a folder
     std::uint32_t firstBlock = 0;  ///< where the file's data begin; all file systems share them
     std::vector<std::unique_ptr<ImageEntry>> entries;
 

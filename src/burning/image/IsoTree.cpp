@@ -90,7 +90,7 @@ IsoTree::IsoTree(const ImageEntry& root, Names names) : m_names(names) {
 
 std::vector<IsoTree::Item> IsoTree::namedItems(const ImageEntry& folder) const {
     std::set<std::u16string> taken;
-    std::map<std::u16string, int> numbers;  // the last one given to each name
+    std::map<std::u16string, int> numbers;  // the last number given to each name
     std::vector<Item> items;
     for (const auto& entry : folder.entries) {
         const NameParts parts = partsOf(*entry, m_names);

@@ -25,7 +25,7 @@ private:
     struct Item {
         std::u16string name;
         const ImageEntry* entry;
-        std::size_t folder;  ///< its index, for folders
+        std::size_t folder;  ///< a folder's index in m_folders
     };
     struct Folder {
         std::u16string name;

@@ -25,9 +25,9 @@ private:
     struct Item {
         const ImageEntry* entry;
         std::size_t parent;
-        std::uint16_t folders = 0;  ///< in this folder
+        std::uint16_t folders = 0;  ///< how many folders are in this one
         std::size_t firstChild = 0;
-        std::uint32_t contentBlock = 0;  ///< of a folder, in the image
+        std::uint32_t contentBlock = 0;  ///< where a folder's content begins in the image
         std::uint32_t contentSize = 0;
     };
 
@@ -44,7 +44,7 @@ private:
     std::time_t m_now;
     std::string m_setName;
     std::vector<Item> m_items;         ///< the root first, the entries of a folder side by side
-    std::uint32_t m_entriesStart = 0;  ///< counted inside the partition
+    std::uint32_t m_entriesStart = 0;  ///< the first block of the file entries, counted inside the partition
 };
 
 }  // namespace Burning

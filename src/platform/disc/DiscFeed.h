@@ -65,12 +65,12 @@ private:
     std::atomic<Code> m_code = succeeded;
     std::atomic<bool> m_isAsked = false, m_isThreadOver = false;
 
-    std::mutex m_lock;  ///< for the next three
+    std::mutex m_lock;  ///< guards the three members below
     std::condition_variable m_changed;
     std::deque<Piece> m_pieces;
     bool m_isOver = false;
 
-    Piece m_piece;  ///< the one that libburn is taking
+    Piece m_piece;  ///< the piece that libburn is taking
     std::size_t m_given = 0;
 };
 

@@ -37,7 +37,7 @@ Code writeZeros(burn::burn_drive* drive, int firstBlock) {
     return succeeded;
 }
 
-/// The file systems' anchors stand at both ends of a disc.
+/// Overwrites both ends of a disc, where file systems have their anchors.
 Code overwriteBothEnds(burn::burn_drive* drive) {
     int blocks = 0;
     if (burn::burn_get_read_capacity(drive, &blocks, 0) <= 0) return writeFailed;

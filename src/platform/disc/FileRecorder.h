@@ -12,7 +12,7 @@ namespace disc {
 ///     Sectors=2295104    blocks of 2048 bytes that fit on it
 ///     Tray=closed        or open
 ///
-/// What is burnt stands in disc.img beside it. A disc without this file was never written.
+/// What is burnt is in disc.img beside it. A disc without this file was never written.
 class FileRecorder : public Recorder {
 public:
     struct Disc {

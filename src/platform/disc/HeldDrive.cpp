@@ -24,9 +24,9 @@ struct Burning {
 
     std::mutex starting;  ///< libburn takes, starts and gives back one drive at a time
 
-    std::mutex lock;  ///< for the drives taken; libburn itself would give out the same folder twice
+    std::mutex lock;  ///< guards `taken`
     std::condition_variable freed;
-    std::map<std::string, HeldDrive::Use> taken;
+    std::map<std::string, HeldDrive::Use> taken;  ///< by path; libburn would give out a folder twice
 };
 
 Burning& burning() {
@@ -48,7 +48,7 @@ std::string burnAddress(const Recorder& recorder) {
     return folder ? "stdio:" + folder->imageFile() : recorder.path();
 }
 
-/// libburn only says that it failed; the system knows why.
+/// Asks the system why a drive cannot be taken, since libburn only says that it failed.
 Code reasonOfRefusal(const std::string& path) {
     const int drive = ::open(path.c_str(), O_RDWR | O_NONBLOCK | O_EXCL | O_CLOEXEC);
     if (drive < 0) return codeOfErrno(errno);
