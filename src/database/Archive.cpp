@@ -19,7 +19,7 @@
 #include "platform/SharedNames.h"
 #include "platform/StorageFolders.h"
 
-// The studies in use. An Entry may end in any thread, and after the archive.
+// Knows which studies are in use. An Entry is one use; it may end in any thread, and even after the archive.
 class StudyUses {
 public:
     static QString FileOfUses() { return Folders::run() + "StudiesInUse"; }
@@ -100,7 +100,7 @@ QString Archive::Open() {
     m_database.reset();
     if (server->DatabaseDir.isEmpty() || server->DatabaseDir == "direct") return {};
     for (const QString& folder : {server->ImageBoxDir, server->DatabaseDir}) {
-        if (!QDir::isAbsolutePath(folder))  // older settings can come from another system
+        if (!QDir::isAbsolutePath(folder))  // older settings can name a folder of another system
             return QDir::cleanPath(folder) +
                    "\nThis is no folder of this computer. Choose another one in Steward.";
         if (StorageFolders::isMissing(folder)) return StorageFolders::missingText(folder);
@@ -155,7 +155,7 @@ SharedStudies Archive::Find(const TStudyInfo& filter, const QString& onlyStudy) 
     QStringList found;
     TSQLiteConnection& connection = m_database->Connection();
     connection.BuildAndRunFilterQuery(filter, found, onlyStudy);
-    // An animal is named "OWNER^ANIMAL", so a single word can also be its own name.
+    // An animal is named "OWNER^ANIMAL", so a single typed word can also be the animal's own name.
     const QString name = filter.PatientName.trimmed();
     const bool isOnePart = !name.isEmpty() && name != "*" && !name.contains('^') && !name.contains(' ');
     if (isOnePart && TConfig::GetInstance()->GetInfo()->IsVetVersion()) {
@@ -435,7 +435,7 @@ QStringList Archive::UsesOf(const QString& studyUid) const {
 
 QStringList Archive::DeletionWaitsFor(const QString& studyUid) const {
     QStringList uses = UsesOf(studyUid);
-    constexpr std::chrono::seconds pause(5);  // slices follow each other faster
+    constexpr std::chrono::seconds pause(5);  // while a study arrives, its images follow each other faster
     if (m_database && ReceivedStudies::IsArriving(Box(), studyUid, pause)) uses << "received";
     return uses;
 }

@@ -16,9 +16,9 @@ class PartialStudies;
 class StudyUses;
 class TSQLiteAdapter;
 
-/// The local study database, for every room above this one: lists and searches, takes in, renews, deletes and
-/// marks. There is one for the process, and its rows are copies. What a window shows of a study that is open
-/// comes from a SeriesSource.
+/// The local study database for all other parts of the program: lists and searches studies, takes them in,
+/// renews, deletes and marks them. There is one for the process, and its rows are copies. What a window shows
+/// of a study that is open comes from a SeriesSource.
 ///
 /// Without a database ("direct", or a file that cannot be opened) answers are empty and changes return false.
 /// For the UI thread, except Use, UsesOf and Box.
@@ -36,19 +36,21 @@ public:
     /// The studies that fit the filter, which is typed as in the search mask. `onlyStudy` restricts the
     /// search to one study.
     SharedStudies Find(const TStudyInfo& filter, const QString& onlyStudy = {}) const;
-    SharedStudies Find(const TStudyKeys& keys) const;  ///< by whole values, without wildcards
+    SharedStudies Find(const TStudyKeys& keys) const;  ///< compares whole values, without wildcards
     std::optional<TStudyInfo> Row(const QString& studyUid) const;
-    std::optional<SharedStudy> Listed(const QString& studyUid) const;  ///< as Find returns it
+    std::optional<SharedStudy> Listed(const QString& studyUid) const;  ///< the study's row as Find returns it
     /// The study to which the series belongs now, as the database itself says. An empty text when it has no
     /// such series; nothing when it cannot tell.
     std::optional<QString> StudyOf(const QString& seriesUid) const;
-    QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;  ///< by number, also those without pictures
+    /// The study's series in the order of their numbers, also those without pictures.
+    QList<TSeriesInfo> SeriesOf(const QString& studyUid) const;
     QList<TImageInfo> ImagesOf(const QString& studyUid, const QString& seriesUid) const;
-    int NextSeriesNumber(const QString& studyUid) const;  ///< at least 1
-    /// Counted at the first call. Rows from Find lack this number; lists ask for it when they paint.
+    int NextSeriesNumber(const QString& studyUid) const;  ///< a free number, at least 1
+    /// The number of a study's files, counted at the first call. Rows from Find lack it; lists ask for it
+    /// when they paint.
     int NumberOfFiles(const QString& studyUid) const;
-    int NumberOfStates(const QString& studyUid) const;  ///< presentation states among them
-    void CountFilesOfAllStudies() const;                ///< at once, for a list that is sorted by them
+    int NumberOfStates(const QString& studyUid) const;  ///< the presentation states among a study's files
+    void CountFilesOfAllStudies() const;  ///< quicker than one by one, for a list sorted by these numbers
     /// Sets Local, Partial, Locked, Read and PresState of a row, whatever its source.
     void ApplyFlags(TStudyInfo& row) const;
     /// Reads what other processes have written of these studies.
@@ -64,7 +66,7 @@ public:
     /// its images come from. Files stay where they are.
     bool Replace(const QStringList& sopUids, const QList<PlacedFile>& files);
 
-    // Deleting and marks. On false nothing has changed, and the reason is in the log
+    // Deleting and marks. When one of these returns false, nothing has changed, and the log has the reason
     /// Deletes the whole study, one series of it, or one image.
     bool Delete(const QString& studyUid, const QString& seriesUid = {}, const QString& sopUid = {});
     bool SetRead(const QString& studyUid, bool read);
@@ -111,7 +113,8 @@ private:
     Archive();
     ~Archive() override;
 
-    /// Keeps other programs from using the study while the result lives. Null when one uses it already.
+    /// Keeps other programs from using the study while the result lives. Null when another program uses it
+    /// already.
     std::shared_ptr<void> Claim(const QString& studyUid);
     void ReadParts();
     SharedStudies Rows(const QStringList& studyUids) const;

@@ -23,7 +23,8 @@ void CacheLoader::take(const std::vector<StudyChange>& changes) {
 void CacheLoader::take(const StudyChange& change) {
     const QString& uid = change.Uid();
     std::shared_ptr<TStudy> study = m_cache.KVListStudy.value(uid);
-    if ((study ? study->Row : nullptr) != change.known) return loadStudy(uid);  // changed here meanwhile
+    // This program has changed the study meanwhile.
+    if ((study ? study->Row : nullptr) != change.known) return loadStudy(uid);
     m_changed.append(uid);
     if (!change.row) return m_cache.RemoveStudy(uid);
     if (!study) {

@@ -11,7 +11,7 @@ namespace {
 struct LocalDates {
     QLocale locale;
     FormatSettings format{};
-    QHash<qint64, QString> texts;  // by day
+    QHash<qint64, QString> texts;  // the text of each day
 };
 
 LocalDates& localDates() {

@@ -6,9 +6,9 @@
 
 /// Converts dates and times between DICOM, the columns of the study database and the form that people read.
 
-/// Invalid for an empty text; 1 January 1800 for a text that is no date.
+/// The date that a DICOM text names. Invalid for an empty text; 1 January 1800 for a text that is no date.
 QDate ConvertDCMToTDate(const QString& ADate);
-/// Invalid for an empty text and for one that is no time.
+/// The time that a DICOM text names. Invalid for an empty text and for one that is no time.
 QTime ConvertDCMToTTime(const QString& ATime);
 
 /// The date that the database stores for a text that is no date.

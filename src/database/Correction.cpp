@@ -109,7 +109,8 @@ void Correction::Move() const {
     makeFolder(m_folder + "old");
     for (qsizetype i = 0; i < m_objects.size(); ++i) {
         const Object& object = m_objects[i];
-        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy)) continue;  // in its place already
+        // The copy is in its place already.
+        if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy)) continue;
         if (QFileInfo::exists(object.original) && !QFileInfo::exists(AsideOf(i)))
             rename(object.original, AsideOf(i));
         if (object.copy.isEmpty()) continue;
@@ -124,8 +125,8 @@ void Correction::Undo() const {
         const Object& object = m_objects[i];
         const bool isAside = QFileInfo::exists(AsideOf(i));
         if (!isAside && !object.original.isEmpty()) continue;
-        // The copy can be missing in its place, too, since a refused import of the same object may have
-        // deleted it.
+        // The copy can have gone from its place, since a refused import of the same object may have deleted
+        // it.
         if (!object.copy.isEmpty() && !QFileInfo::exists(object.copy) && QFileInfo::exists(object.place))
             isComplete &= DurableFiles::rename(object.place, object.copy);
         isComplete &= !isAside || (Rights::makeFolder(folderOf(object.original)) &&
@@ -145,7 +146,7 @@ void Correction::Finish() const {
         QFile::remove(object.original.chopped(4) + ".bmp");
         if (object.original != object.place) removeEmptyFolders(object.original);
     }
-    // If the program is killed now, the next start erases a folder without a list.
+    // The list is deleted first: if the program is killed now, the next start erases the folder without it.
     QFile::remove(m_folder + listName);
     DurableFiles::flush(m_folder);
     Erase();
@@ -196,7 +197,8 @@ QList<Correction> Correction::Resume(const ImageBox& box) {
     const QDir folder(box.folder() + runs);
     for (const QString& name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         Correction correction(box.folder(), folder.filePath(name) + '/');
-        if (!correction.HasList()) {  // killed before its copies were ready, or after it was done
+        // The program was killed before the copies were ready, or after the correction was done.
+        if (!correction.HasList()) {
             correction.Erase();
             continue;
         }

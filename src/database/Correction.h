@@ -18,11 +18,11 @@ public:
     struct Object {
         QString original;    ///< its path in the image box; empty for a new object
         QString copy;        ///< the corrected copy in Folder(); empty when the object is deleted
-        QString place;       ///< the path that the copy gets: the same, or another
+        QString place;       ///< the path that the copy gets; often that of the original
         qint64 changed = 0;  ///< the original's time when it was copied, in ms
     };
 
-    /// Makes the folder. Throws Error.
+    /// Makes the folder for the copies. Throws Error.
     explicit Correction(const ImageBox& box);
 
     const QString& Folder() const { return m_folder; }
@@ -33,7 +33,7 @@ public:
     /// program is killed meanwhile, the next start erases the rest.
     void Finish() const;
     void Undo() const;
-    /// Deletes the copies, unless originals still lie beside them.
+    /// Deletes the copies and their folder, unless originals are still in it.
     void Drop() const;
 
     /// The lock of a correction under way: other programs of the installation leave its folder alone.
@@ -44,8 +44,8 @@ public:
     static QList<Correction> Resume(const ImageBox& box);
     QStringList Places() const;
     QStringList Originals() const;
-    /// Files that replaced originals after these had been copied, as paths in the folder where they were put
-    /// aside.
+    /// Files that had replaced an original after it was copied: the copies lack their content. Returns their
+    /// paths in the folder where originals are put aside.
     QStringList Replaced() const;
     /// UIDs of the originals, whose rows are to be deleted.
     QStringList OriginalUids() const;

@@ -52,10 +52,10 @@ struct Entry {
     QSet<QString> known;              // hashes of former names and IDs
     QMap<TTagArray, QString> values;  // the changed elements, as they are now
     bool isAnonymous = false, keepsDocuments = false;
-    QString otherPerson;  // in an anonymous study, the one name of everybody but the patient
+    QString otherPerson;  // in an anonymous study: the name of every person but the patient
 
     // Whether a corrected object had this name and ID. One of the two is enough when the study is anonymous.
-    // `study`: the one that the arriving object names.
+    // `study`: the UID of the study that the arriving object names.
     bool Knows(const QString& study, const PatientIdentity& patient) const {
         const auto isKnown = [&](TTagArray tag, const QString& text) {
             return known.contains(hashOf(study, tag, text));
@@ -63,7 +63,8 @@ struct Entry {
         const bool id = isKnown(Tag::PatientID, patient.id),
                    name = isKnown(Tag::PatientName, ComparableName(patient.name)) ||
                           isKnown(Tag::PatientName, ComparableName(patient.name, formerForm)) ||
-                          isKnown(Tag::PatientName, patient.name);  // as the first versions hashed it
+                          // The first versions hashed the name as it is.
+                          isKnown(Tag::PatientName, patient.name);
         if (!isAnonymous) return name && id;
         return (name && !patient.name.isEmpty()) || (id && !patient.id.isEmpty());
     }
@@ -72,7 +73,7 @@ struct Entry {
             if (header.ReadTagValue(value.key()) != *value) return false;
         return true;
     }
-    // `copy`: a corrected object for which the entry counts.
+    // Adds a correction to the entry. `copy`: one of the corrected objects.
     void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy) {
         known += names;
         for (const ModifiedElement& element : order.elements) values[element.tag];
@@ -117,14 +118,15 @@ Entry entryOf(const QJsonObject& json) {
 }
 
 struct Note {
-    QMap<QString, Entry> entries;  // by the series UID that objects come with; without one: all others
-    QSet<QString> changedSingly;   // SOP instance UIDs
+    QMap<QString, Entry> entries;  // by the UID with which a series arrives; "" stands for all other series
+    QSet<QString> changedSingly;   // UIDs of objects that were corrected without the rest of their series
 
-    // The entry of a series, named by the UID that objects come with or by its present one.
+    // The entry of a series. `series`: the UID with which its objects arrive, or the one that it has now.
     Entry Of(const QString& series) const {
         return entries.value(entries.contains(series) ? series : KeysOf(series).value(0));
     }
-    // The UIDs with which objects of this series come, also from before it got another one.
+    // The UIDs with which objects of this series arrive. They differ from its own when a correction has
+    // changed that.
     QStringList KeysOf(const QString& series) const {
         QStringList keys;
         for (auto entry = entries.begin(); entry != entries.end(); ++entry)
@@ -135,7 +137,7 @@ struct Note {
     bool IsEmpty() const { return entries.isEmpty() && changedSingly.isEmpty(); }
 };
 
-// Throws DamagedNote.
+// Reads the file of a study's notes. Throws DamagedNote.
 Note read(const QString& path) {
     constexpr qint64 longest = 64 << 20;
     Note note;
@@ -161,14 +163,15 @@ QByteArray textOf(const Note& note) {
         .toJson(QJsonDocument::Compact);
 }
 
-// A killed program can leave an empty folder where a series has moved away.
+// Whether a series is in this folder. A killed program can leave the empty folder of a series that has moved
+// away.
 bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
 // Whether archive and image box name different patients. Another birth date, or another ID for the same name,
-// is no difference. A name or ID that only one side has is one: it was taken out, or an emergency has got it
-// since.
+// is no difference. A name or ID that only one side has is a difference: it was taken out, or an emergency
+// has got it since.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
            row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
@@ -287,7 +290,7 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
             for (const Entry& entry : read(NoteOf(place)).entries)
                 if (entry.Knows(study.StudyInstanceUID, patient)) return {};
         } catch (const DamagedNote&) {
-            // A damaged note knows nobody.
+            // A damaged note cannot explain the other patient.
         }
         return stored;
     }
@@ -332,7 +335,7 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
     const bool moves = order.newStudyUid != order.studyUid;
     Note note = read(NoteOf(order.studyUid)), other = moves ? read(NoteOf(order.newStudyUid)) : Note();
     Note& target = moves ? other : note;
-    QMap<QString, QString> copies;  // one of each series
+    QMap<QString, QString> copies;  // a corrected copy of each series
     const QStringList all =
         QDir(m_box.studyFolder(order.studyUid)).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     QSet<QString> staying(all.begin(), all.end());

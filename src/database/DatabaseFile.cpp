@@ -153,8 +153,8 @@ auto logged(Step step) -> std::invoke_result_t<Step> {
     }
 }
 
-// The path of the database file, which is made when it is missing. SQLite itself would not let the group of
-// service and users write it. The files beside it get its mode.
+// The path of the database file, which is made when it is missing. SQLite itself would make a file that the
+// group of service and users cannot write. It gives the files beside it the same rights.
 std::string existingFile(const QString& folder) {
     if (folder.isEmpty()) throw Error("No folder for the study database is set.");
     QFile file(DatabaseFile::pathIn(folder));

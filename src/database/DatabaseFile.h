@@ -33,7 +33,7 @@ public:
     bool flushJournal();
     /// Removes deleted rows from the journal, too, unless somebody is reading just now. Waits for nobody.
     void forgetDeleted();
-    /// Differs from the last value when another connection has committed since.
+    /// A number that changes when another connection has committed.
     qint64 dataVersion();
 
 private:

@@ -29,8 +29,8 @@ public:
         row.PatientAge = m_study.PatientAge;
         row.Series = m_study.Series;
         row.Checked = m_study.Checked;
-        // When the original has replaced an archive's copy without names, its findings must not go to that
-        // archive.
+        // An archive's copy without names may have been replaced here by its original. Then findings must not
+        // go to that archive.
         if (Compare(row.Patient(), m_study.Patient()) != PatientMatch::Another) row.Server = m_study.Server;
         row.ServerAET = m_study.ServerAET;
         row.ServerIP = m_study.ServerIP;
@@ -187,7 +187,7 @@ private:
         m_answers.clear();
     }
 
-    // Lists the images of a sub-sequence, or those of the last one when this one no longer exists.
+    // The images of a sub-sequence. When it no longer exists, those of the last one.
     QList<ListedImage> list(const QString& uid, int sequence, TSortDCMImage order) const {
         return listSeries(m_connection, uid, order,
                           qMin(sequence, m_connection.GetSeriesSequenceCount(uid) - 1));
@@ -217,11 +217,11 @@ private:
         makeReportPage(report.FileName());
         return ImageBox::htmlPage(report.FileName());
     }};
-    mutable QHash<QString, QString> m_firstFiles;  // of each series, whose header is read
+    mutable QHash<QString, QString> m_firstFiles;  // the file of each series whose header is read
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
     mutable quint64 m_revision = 0, m_ownChanges = 0, m_arrivals = 0;
     mutable qint64 m_dataVersion = -1;
-    mutable bool m_splits = false;  // series of several echoes, phases or stacks
+    mutable bool m_splits = false;  // whether series of several echoes, phases or stacks are split
     mutable quint64 m_studyRevision = 0;
 };
 

@@ -73,9 +73,10 @@ bool DatabaseWatch::ImageRegistered(const QString& study, const QString& series,
 
 void DatabaseWatch::TakeIn() {
     for (const auto& [study, allSeries] : std::exchange(m_registered, {})) {
-        connection().LoadStudyFromDB(study);  // its texts follow the image that came last
+        connection().LoadStudyFromDB(study);  // the study's texts are those of the image that came last
         const std::shared_ptr<TStudy> cached = connection().GetStudyBySUID(study);
-        // Series and images are read only for studies that somebody has looked at: servers receive for weeks.
+        // Series and images are read only for studies that somebody has looked at. Otherwise the cache would
+        // grow for weeks, as the server receives.
         const bool isLookedAt = cached && !cached->Series.isEmpty();
         for (const auto& [series, images] : allSeries) {
             if (!isLookedAt) break;

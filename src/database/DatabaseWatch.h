@@ -35,7 +35,7 @@ private:
     void TakeIn();
 
     QTimer DBNotifyTimer;
-    QSet<QString> m_changed;  ///< studies
+    QSet<QString> m_changed;  ///< UIDs of the changed studies
     /// UIDs of images that the server registered, by study and series.
     std::map<QString, std::map<QString, QStringList>> m_registered;
     bool m_refresh = false;

@@ -64,7 +64,7 @@ void readElements(const TdcmHdrObj& header, const Element<Record> (&elements)[co
         if (header.TagExists(element.tag)) record.*element.field = header.ReadTagValue(element.tag);
 }
 
-// Empty for "00000000" and whatever else is no date.
+// The date as people read it. Empty for "00000000" and whatever else is no date.
 QString dateForPeople(const QString& text) {
     QDate date;
     return TryDicomDateToDate(text.trimmed(), date) ? FormatDicomDate(text) : QString();
@@ -190,7 +190,7 @@ TStudyInfo THeaderClass::studyOfDirectory(const TdcmDirObj& directory, const QSt
     if (const TdcmHdrObj* record = directory.GetStudyLevelTags(patientKey, studyKey, true))
         readElements(*record, studyElements, study);
     showToPeople(study);
-    QList<Readable> marks;  // of the images
+    QList<Readable> marks;  // whether the server would take each image
     for (const QString& seriesKey : directory.GetListOfSeriesUIDs(patientKey, studyKey)) {
         TSeriesInfo series;
         if (const TdcmHdrObj* record = directory.GetSeriesLevelTags(patientKey, studyKey, seriesKey))

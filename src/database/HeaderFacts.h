@@ -18,9 +18,9 @@ class HeaderFacts {
 public:
     struct Facts {
         QString orientation, position, frameOfReferenceUid;
-        FrameTable frames;                ///< of objects with geometry for each frame, else null
-        std::vector<int> sequenceStarts;  ///< see TSplitMultiFrameStrategy
-        QString page;                     ///< of a report
+        FrameTable frames;  ///< the planes of frames, for enhanced and multi-frame objects; else null
+        std::vector<int> sequenceStarts;  ///< the frames at which sub-sequences begin
+        QString page;                     ///< the path of a report's HTML page
     };
 
     /// Finds a report's page, or makes one. Any thread.
@@ -34,7 +34,8 @@ public:
     const Facts* find(const QString& file) const;
     /// Has workers read the files that were not asked for before.
     void fetch(const QStringList& files);
-    /// Also calls `then` as soon as all of these files have been read: at once, or from the event loop.
+    /// Like the other fetch, and calls `then` as soon as all of these files have been read: at once, or from
+    /// the event loop.
     void fetch(const QStringList& files, std::function<void()> then);
     /// Grows each time the files of one call of fetch have been read.
     quint64 arrivals() const { return m_arrivals; }

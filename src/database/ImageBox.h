@@ -9,10 +9,10 @@
 class ImageBox {
 public:
     explicit ImageBox(const QString& folder = {});
-    /// Ends with "/"; empty when there is none.
+    /// The path of the image box, with "/" at its end; empty when there is none.
     const QString& folder() const { return m_folder; }
 
-    /// Folders end with "/".
+    /// Paths in the image box. Those of folders end with "/".
     QString studyFolder(const QString& study) const;
     QString seriesFolder(const QString& study, const QString& series) const;
     QString imageFile(const QString& study, const QString& series, const QString& sop) const;

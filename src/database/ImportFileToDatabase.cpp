@@ -6,7 +6,7 @@
 
 namespace {
 
-// Empty when it could not be registered.
+// Registers a file and returns its path in the image box; empty when that fails.
 QString registerFile(const QString& file) {
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     Archive& archive = Archive::Instance();

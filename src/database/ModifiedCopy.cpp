@@ -15,7 +15,7 @@
 namespace {
 
 const char* const source = "Modify";
-constexpr int privateGroup = 0x0071;  // of this suite's presentation states
+constexpr int privateGroup = 0x0071;  // the group of private elements in this suite's presentation states
 constexpr TTagArray stateFileName{0x0071, 0x0030};
 
 void warn(const QString& text) {
@@ -129,7 +129,8 @@ void ModifiedCopies::ReplaceUids(const TdcmHdrObj& header, IDcmDataset& dataset,
     for (const TdcmHdrObj::Entry& entry : header.Entries()) {
         const TTagArray tag = entry.Tag();
         if (tag.Group == 0x0002 || tag.Group == 0x7FE0) continue;
-        if (!dataset.TagExists(quint16(tag.Group), quint16(tag.Element), false)) continue;  // was removed
+        // The element was removed.
+        if (!dataset.TagExists(quint16(tag.Group), quint16(tag.Element), false)) continue;
         if (entry.sequence) {
             for (int number = 1; number <= entry.sequence->ItemsCount(); ++number) {
                 const TdcmHdrObj& item = *entry.sequence->GetSequenceItem(number);

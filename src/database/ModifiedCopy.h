@@ -21,15 +21,16 @@ struct ModifiedElement {
 /// The changes to the objects of a study, or of some of its series.
 struct ModificationOrder {
     QString studyUid, newStudyUid;  ///< equal when the study keeps its UID
-    QSet<QString> series;           ///< empty: all
-    QStringList files = {};         ///< only these, and nothing that comes later; empty: all of the series
+    QSet<QString> series;           ///< the series that are changed; empty: all
+    /// Changes only these files, and nothing that comes later; empty: all files of these series.
+    QStringList files = {};
     QList<ModifiedElement> elements;
     std::optional<Anonymizer> anonymizer = {};  ///< applied before the elements
     bool keepDocuments = false;                 ///< documents stay, though they can name the patient
     QSet<QString> deleted = {};                 ///< files of objects that are deleted instead
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
-    QHash<QString, QString> newUids;  ///< of series and objects, old to new
+    QHash<QString, QString> newUids;  ///< the new UIDs of series and objects, by the old ones
     bool makeNewUids = false;         ///< series and objects get new UIDs; ModificationRun fills newUids
 };
 

@@ -13,7 +13,8 @@
 
 namespace {
 
-// SQLite numbers a new pair of ID and name, and never gives a number twice; a known pair keeps its own.
+// Enters a patient and returns his number. A known pair of ID and name keeps its number, and no number is
+// given twice.
 int insertPatient(DatabaseFile& file, const TStudyInfo& study) {
     Query query(
         file,
@@ -73,8 +74,8 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
     return query.run() > 0;
 }
 
-// The series or study that has the object's image or series already; empty when it is free. Archives that
-// correct or merge studies send old images under a new study, which would be entered without them.
+// The series or study in which the database has the object already; empty when it is in no other. Archives
+// that correct or merge studies send old images under a new study, which would be entered without images.
 QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     const TSeriesInfo& series = study.Series.first();
     Query query(file,
@@ -126,7 +127,7 @@ std::optional<EnteredRows> refusal(DatabaseFile& file, const TStudyInfo& study, 
     return EnteredRows{};
 }
 
-// Name and ID of a study's patient; nothing when `patient` is that one.
+// Name and ID of a study's patient; nothing when he has the number `patient`.
 std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& study, int patient = -1) {
     Query query(file,
                 "SELECT patient_name, patient_id FROM study JOIN patient USING (local_patient_id) "
@@ -152,9 +153,10 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     return {.stored = true, .imageAdded = isAdded, .isOtherPatient = isOtherPatient};
 }
 
-// The patient whom a study keeps when this object names another one. One image does not rename its study, but
-// a complete resend does: replaced rows are entered anew, so with the last image the oldest row is one of the
-// resend. What was made here does not count, as no device sends it again.
+// The patient whom a study keeps although this object names another one; nothing when the study takes the
+// object's patient. The oldest image decides. Replaced rows are entered anew, so a device that sends all
+// images again renames the study with the last one. Objects that were made here do not count, since no device
+// sends them.
 std::optional<TStudyInfo> patientThatStays(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     Query oldest(file,
                  "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
@@ -187,7 +189,8 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
     (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
-    // Made from the oldest image, since another replaced object can have changed the study's row already.
+    // The study's row is made from its oldest image, since another replaced object can have changed it
+    // already.
     if (other) insertStudy(file, *other, insertPatient(file, *other));
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);
@@ -195,8 +198,8 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     return entered;
 }
 
-// Whether another study has the object or its series, with files. Then the file here would have been refused,
-// but a killed program has left it.
+// Whether another study has the object or its series, with files. Such an object is refused on arrival, but a
+// killed program can leave its file.
 bool isElsewhere(DatabaseFile& file, const TStudyInfo& object, const ImageBox& box) {
     const TSeriesInfo& series = object.Series.first();
     Query query(file,
@@ -285,7 +288,7 @@ QStringList ObjectRows::replace(DatabaseFile& file, const QStringList& sopUids,
         if (!origin.isKnown) origin = studies[study];
     }
     for (const QString& sop : sopUids) (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << sop).run();
-    // The rows of their series and studies are made anew, as texts can have changed.
+    // The rows of the objects' series and studies are made anew, as their texts can have changed.
     for (const PlacedFile& object : objects) {
         const QString study = object.study.StudyInstanceUID;
         remember(study);

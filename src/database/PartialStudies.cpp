@@ -113,7 +113,7 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
     if (archive.isEmpty() && !part.archive.isEmpty()) return;
     if (!archive.isEmpty()) part.archive = archive;
     part.isAllGiven = false;
-    // The numbers of some series say nothing of the whole study.
+    // The numbers of some series do not tell how many images the whole study has.
     const bool isCounted =
         series.isEmpty() ? !expected.isEmpty() : !part.wholeStudyPending || !part.expected.isEmpty();
     // An archive's numbers of the whole study take the place of older ones.
@@ -306,7 +306,7 @@ void PartialStudies::Remove(const QString& study) {
     rest.wasWhole = true;
     if (!rest.elsewhere.isEmpty() && hasSeries(m_box.studyFolder(study))) return Store(study, rest);
     QFile::remove(FileOf(study));
-    QDir().rmdir(m_box.studyFolder(study));  // when nothing has come
+    QDir().rmdir(m_box.studyFolder(study));  // succeeds only when no image has come
 }
 
 void PartialStudies::Forget(const QString& study) {

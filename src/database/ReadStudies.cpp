@@ -67,7 +67,8 @@ public:
             return;
         }
         TStudyInfo& study = studies[m_studies.value(file.StudyInstanceUID)];
-        if (file.IsReadable == Readable::Yes) study.IsReadable = Readable::Yes;  // one is enough
+        // One readable image is enough.
+        if (file.IsReadable == Readable::Yes) study.IsReadable = Readable::Yes;
         if (!m_series.contains(seriesKey)) {
             m_series.insert(seriesKey, study.Series.size());
             study.Series.append(series);

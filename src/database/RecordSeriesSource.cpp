@@ -22,7 +22,8 @@ namespace {
 const char* const pdfDocument = "1.2.840.10008.5.1.4.1.1.104.1";
 
 int claimedFrames(const TImageInfo& image) {
-    // The records of a DICOMDIR can claim any number. Above this one, the size of the file has to confirm it.
+    // The records of a DICOMDIR can claim any number of frames. Above this one, the size of the file has to
+    // confirm it.
     constexpr int unsuspicious = 1000;
     const qint64 claimed = image.NumberOfFrames.toLongLong();
     return claimed <= unsuspicious ? BelievableFrames(claimed)
@@ -176,7 +177,8 @@ private:
         return parts;
     }
 
-    // The sub-sequences of a series with films, numbered whatever its order is; none for others.
+    // The sub-sequences of a series with films; none for other series. Their numbers are the same in every
+    // order.
     QList<Part> sequences(const TSeriesInfo& series) const {
         const auto isFilm = [this](const TImageInfo& image) { return framesOf(image) > 1; };
         if (!isSplitting() || std::none_of(series.Images.cbegin(), series.Images.cend(), isFilm)) return {};
@@ -213,8 +215,8 @@ private:
         return description;
     }
 
-    // The objects and frames of a sub-sequence, or of the last one when this one no longer exists; of the
-    // series when `sequence` is -1.
+    // The objects and frames of a sub-sequence. When it no longer exists, those of the last one. When
+    // `sequence` is -1, those of the whole series.
     QList<Part> listed(const TSeriesInfo& series, int sequence, TSortDCMImage order) const {
         const QList<Part> parts = sequence < 0 ? QList<Part>() : sequences(series);
         return parts.isEmpty() ? objects(series, order) : parts.mid(qMin(sequence, parts.size() - 1), 1);
@@ -265,7 +267,8 @@ private:
         return Folders::temp() + "Reports/" + OutsideNames::plainName(sop) + ".htm";
     }
 
-    // The disc's own page, else one that is made in the user's temporary folder.
+    // The path of a report's HTML page: the disc's own page, else one that is made in the user's temporary
+    // folder.
     static QString reportPage(const TdcmHdrObj& report) {
         for (const char* pages : {"IHE_PDI", "REPORTS"})
             if (const QString page = FindReportPage(report.FileName(), pages); !page.isEmpty()) return page;

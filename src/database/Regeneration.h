@@ -17,7 +17,7 @@ public:
 
     explicit Regeneration(QObject* parent = nullptr);
 
-    /// Finished follows, once.
+    /// Begins the work. Finished is emitted once, when it has ended.
     void Start();
     void Cancel();
     /// Called before the files of a study are read, and calls `then` when that may begin. Set it before
@@ -26,7 +26,7 @@ public:
     struct Content {
         QList<PlacedFile> objects;
         QStringList failed;
-        QStringList cutOff;  ///< among the objects
+        QStringList cutOff;  ///< paths of those objects whose files are cut off
     };
     /// Reads the headers of files of the image box. Any thread.
     static Content Read(const QStringList& files, const QString& box);
@@ -66,5 +66,5 @@ private:
     QSet<QString> m_seen;  ///< studies that have new rows
     QStringList m_failed, m_cutOff;
     QStringList m_lost;        ///< studies in the database of which no file was found
-    bool m_cancelled = false;  ///< ends between two studies
+    bool m_cancelled = false;  ///< the work ends before the next study
 };

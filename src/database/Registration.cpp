@@ -166,7 +166,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             return placed;
         }
         const FileStructure::Result structure = FileStructure::check(header.FileName().toStdString());
-        if (!structure.isWhole()) {  // a file can hold less than the damaged one that is here
+        if (!structure.isWhole()) {  // a damaged file can hold less than the stored one
             log->LogError("Refused in place of the stored object: " + fileName + ", " +
                               QString::fromStdString(structure.problem),
                           source);

@@ -28,16 +28,17 @@ struct PlacedFile {
 /// Reads the header and puts the file under its UIDs into the image box (temporary name, then renamed). Needs
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, holds raw data, has an invalid UID or cannot be stored; the
-/// reason is in the log. A whole file replaces the stored object, unless that was made anonymous or changed
-/// singly here, or the new one is poorer or names another patient without consent. EnterRows or TakeBack must
-/// follow. When the program is killed before, the next start of a viewer enters the rows. `problem` gets the
-/// reason when the file is in order but cannot be stored, as on a full disc.
+/// reason is in the log. A complete file replaces the stored object, unless that was made anonymous here, or
+/// corrected without the rest of its series. A file that is poorer, or names another patient without
+/// consent, does not replace it either. EnterRows or TakeBack must follow. When the program is killed before,
+/// the next start of a viewer enters the rows. `problem` gets the reason when the file is in order but cannot
+/// be stored, as on a full disc.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
                                     QString* problem = nullptr);
 
 struct EnteredRows {
     bool stored = false;          ///< the object is in the database, from now or before
-    bool imageAdded = false;      ///< it was not there before
+    bool imageAdded = false;      ///< the database did not have the image before
     bool isOtherPatient = false;  ///< the study's row names another patient than this object
     bool isGone = false;          ///< not stored, since the file has left its place
     explicit operator bool() const { return stored; }

@@ -77,7 +77,7 @@ public:
     int NumberOfSeriesInStudy() const { return FNrOfSerInStd; }
     bool PathToFileNames = false;
     TSortDCMImage ImageSortType() const { return FSortType; }
-    /// Also selects the current series again in the new order.
+    /// Sets the order of images, and selects the current series again in it.
     void SetImageSortType(TSortDCMImage Value);
     /// The current sub-sequence of split series; belongs to the view, which keeps it alive. May be null.
     TMultiSequenceIndex* MultiSequenceIndex = nullptr;

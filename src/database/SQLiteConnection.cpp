@@ -62,7 +62,8 @@ void TSQLiteConnection::InitializeDB() {
     LoadModelFromDB();
     TLogger::getInstance()->Log(LOG_BASIC, "SQLite-DB has been initialized.");
     FInitialized = true;
-    // Whoever opens the database reads all rows, so only what is settled here has to be reported.
+    // A program reads all rows after it has opened the database. Only changes by SettleLeftovers have to be
+    // reported.
     const quint64 before = FOwnChanges;
     SettleLeftovers();
     if (FOwnChanges != before) emit FNotices.allChanged();

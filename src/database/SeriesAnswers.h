@@ -4,7 +4,7 @@
 
 #include "database/SeriesSource.h"
 
-/// Shared by both kinds of SeriesSource.
+/// Functions for both kinds of SeriesSource: studies of the database, and studies in files.
 
 FramePlane makePlane(const QString& orientation, const QString& position);
 /// The plane of one frame, counted from 1.

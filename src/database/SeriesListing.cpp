@@ -44,7 +44,7 @@ QList<ListedImage> listSeries(TSQLiteConnection& connection, const QString& seri
 }
 
 bool makeReportPage(const QString& reportFile) {
-    static std::mutex onePage;  // two windows can want the same one at once
+    static std::mutex onePage;  // two windows can want the same page at once
     const std::lock_guard guard(onePage);
     const QString page = ImageBox::htmlPage(reportFile);
     if (!QFileInfo::exists(page)) {

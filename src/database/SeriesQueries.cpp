@@ -11,8 +11,8 @@
 
 namespace {
 
-// The query for the images of a series in this order. Equal ones are in the order of instance number, then of
-// arrival.
+// The query for the images of a series in this order. Images with equal values are ordered by instance
+// number, then by arrival.
 const char* orderQuery(TSortDCMImage order) {
     switch (order) {
         case stRevInstanceNo:

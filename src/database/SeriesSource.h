@@ -22,7 +22,7 @@ struct SeriesEntry {
 struct FramePlane {
     bool valid = false;
     Vec3 row, column, position;
-    QString orientation, positionText;  ///< as in the file
+    QString orientation, positionText;  ///< the values as the file has them
 };
 
 /// The entries of one series or sub-sequence in display order. Read only, shared between views.
@@ -40,8 +40,8 @@ private:
 
 struct SeriesDescription {
     QString uid, number, description, modality, bodyPart, frameOfReferenceUid;
-    int sequences = 1;  ///< sub-sequences
-    int images = 0;     ///< pictures, frames counted
+    int sequences = 1;  ///< the number of sub-sequences
+    int images = 0;     ///< the number of pictures; each frame is one
     bool multiFrame = false, pdf = false, report = false;
 };
 
@@ -63,7 +63,8 @@ public:
     virtual void Prepare(std::function<void()> then) = 0;
     /// Grows when one of the functions below may answer differently.
     virtual quint64 Revision() const = 0;
-    /// In display order, without presentation states and audio. When only some series are ticked, just these.
+    /// The series in display order, without presentation states and audio. When only some series are ticked,
+    /// just these.
     virtual QList<SeriesDescription> Series() const = 0;
     /// Sub-sequence from 0; -1: all images, not split. Never null; an unknown series gives an empty list.
     virtual std::shared_ptr<const SeriesFiles> Files(const QString& seriesUid, int sequence,

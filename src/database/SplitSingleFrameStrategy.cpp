@@ -55,7 +55,8 @@ std::vector<Group> groupsOf(const std::vector<std::pair<const TImage*, Acquisiti
     return groups;
 }
 
-// The index of the value that differs most often. Of equals it is the last, since times come last.
+// The index of the value that differs most often. When several do, it is the last of them, since times are at
+// the end.
 size_t mostDifferent(const std::vector<Group>& groups) {
     size_t most = 0;
     qsizetype contents = 0;

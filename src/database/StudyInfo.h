@@ -93,7 +93,7 @@ struct TStudyInfo {
     bool Locked = false;
     bool Read = false;
     bool PresState = false;
-    bool Partial = false;  ///< not all of it is here
+    bool Partial = false;  ///< not all images of the study are here
     /// Damaged images of a folder or disc, which are left out. Of some only the file name is known.
     QList<TImageInfo> Damaged;
     Readable IsReadable = Readable::Yes;
@@ -103,7 +103,7 @@ struct TStudyInfo {
     void CopyFrom(const TStudyInfo& Source) { *this = Source; }
     bool operator==(const TStudyInfo&) const = default;
 
-    /// Dates and times as values, in whatever form the texts are. Nothing for a text that is none.
+    /// Dates and times as values, in whatever form the texts are. Nothing for a text that is no date or time.
     std::optional<QDate> StudyDay() const;
     std::optional<QDate> BirthDay() const;
     std::optional<QTime> StudyClock() const;
@@ -121,11 +121,11 @@ struct TStudyInfo {
     void GetCheckedSeriesIndices(QStringList& CheckedSeriesList) const;
     /// The different body parts of the series in alphabetical order, each followed by CR LF.
     QString GetCompositeBodyParts() const;
-    /// Also true when M or F is asked for and the row says O. Not symmetric.
+    /// Whether the row has this sex. A row with O also fits M and F, but not the other way round.
     bool HasEqualPatientSex(const QString& Sex) const;
     /// The form in which names of different sources are compared: lower case, at most two parts.
     static QString NormalizedPatientName(const QString& PatientName);
-    /// Presentation states first, then by series number.
+    /// Sorts by series number, with presentation states first.
     void SortSeries();
     /// Sets Modalities and the numbers of files from the series and their images.
     void SetDerivedValues();
@@ -163,7 +163,8 @@ public:
     static void UncheckAllStudies(TArrStudyInfo& InputArray);
     /// Ticks exactly these studies. An empty list changes nothing.
     static void SelectStudies(TArrStudyInfo& AllStudies, const QStringList& ToBeSelected);
-    /// Ascending. Throws std::invalid_argument when a key is to be compared as integer and is none.
+    /// Sorts in ascending order. Throws std::invalid_argument when a key is to be compared as integer and is
+    /// none.
     static void ShellSort(QList<TSISortRecord>& Arr,
                           TShellSortType ShellSortType = TShellSortType::sstSortAsString);
     /// Newest study first, rows without date last.

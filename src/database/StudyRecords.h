@@ -27,7 +27,7 @@ struct StudyRow {
     QTime study_time;
     QString created_time;
     bool read = false, locked = false;
-    qint64 newest_series = 0;  ///< highest rowid of its series, as a new one may change nothing else
+    qint64 newest_series = 0;  ///< highest rowid of its series; a new series may change nothing else here
 
     bool operator==(const StudyRow&) const = default;
 };

@@ -23,7 +23,7 @@ public:
     /// The table that an older installation has left; empty when there is none.
     static QString TableIn(const QString& databaseDir);
 
-    /// Finished follows, once.
+    /// Begins the work. Finished is emitted once, when it has ended.
     void Start();
     void Cancel() { m_cancelled = true; }
     /// Listed files that could not be taken over, and the UIDs of studies without files.
@@ -43,7 +43,7 @@ private:
     struct Study {
         TStudyInfo row;
         QStringList files;
-        bool hasFiles = false;  ///< at least one of them is there
+        bool hasFiles = false;  ///< at least one of `files` exists
     };
 
     void Listed(const Contents& contents);
@@ -54,7 +54,7 @@ private:
 
     const QString m_table;
     const QString m_imageBox;
-    const std::shared_ptr<TPACSDatabaseClass> m_old;  ///< for one worker after the other
+    const std::shared_ptr<TPACSDatabaseClass> m_old;  ///< used by one worker at a time
     QStringList m_studies, m_files, m_failed;
     qsizetype m_next = 0;
     int m_done = 0, m_skipped = 0, m_all = 0;

@@ -31,9 +31,10 @@ private:
     QHash<QString, Item> m_items;
 };
 
-/// The study database of older installations: text tables (TableLines.h) beside an image box. Read when its
-/// studies move over. For one thread at a time, whichever; only BeginTransmission and EndTransmission may
-/// come from others, whose changes it then waits for, ten seconds at most.
+/// The study database of older installations: text tables (TableLines.h) beside an image box. It is read when
+/// its studies are taken over. One thread at a time may use an object. Only BeginTransmission and
+/// EndTransmission may be called from other threads; reading waits ten seconds at most for the changes
+/// between them.
 class TPACSDatabaseClass : public TLoggableObject, public IDatabase {
 public:
     static constexpr const char* studyTable = "LRStudy.dir";
@@ -52,7 +53,8 @@ public:
     const TImageInfo& getImageInfo() const { return FImageInfo; }
     /// One entry for each frame, reports by their page (".HTM"). With PathToFileNames full paths.
     const QStringList& getFileNamesInSeries() const { return FFileNameList; }
-    const QStringList& SOPInstUIDsInSeriesList() const { return FSOPInstUIDs; }  ///< what can be shown
+    /// The objects that can be shown.
+    const QStringList& SOPInstUIDsInSeriesList() const { return FSOPInstUIDs; }
     QStringList getFileNamesInStudy() const;
     bool PathToFileNames = false;
     void SetImageSortType(TSortDCMImage Value);
@@ -103,7 +105,7 @@ private:
     void EnterStudyLine(const TStudyInfo& object, const QString& modality) const;
     bool EraseFolders(const QString& study, const QString& series) const;
 
-    const ImageBox m_tables;  ///< the folders of the tables have the same names
+    const ImageBox m_tables;  ///< an ImageBox, since the tables are in folders of the same names
     const ImageBox m_images;
     mutable TCacheList m_cache;
     std::atomic<bool> FUpdating = false;
