@@ -11,7 +11,7 @@ namespace {
 
 constexpr qsizetype longestHeader = 4 << 20;
 constexpr int mostMistaken = 50;           // places that look like the pixels; each costs a check
-constexpr uint64_t muchMemory = 16 << 20;  // of the parsed header
+constexpr uint64_t muchMemory = 16 << 20;  // bytes of memory for the parsed header
 // Bytes of an explicit OW element before its value. A complete group length element has as many.
 constexpr quint32 elementSize = 12;
 
@@ -114,8 +114,8 @@ void ArrivingObject::beginPixels(qsizetype position) {
     take(rest.constData(), rest.size());
 }
 
-// Writes the first `size` bytes of the header in the wanted form. Returns false and writes nothing when they
-// have it already or cannot be brought into it.
+// Writes the first `size` bytes of the header in the wanted form. Returns false and writes nothing when the
+// header has this form already or cannot be brought into it.
 bool ArrivingObject::reform(qsizetype size, quint32 pixelGroupSize) {
     const FileStructure::Result structure = FileStructure::check(m_held.constData(), size_t(size));
     if (!structure.isSound() || structure.memory > muchMemory ||

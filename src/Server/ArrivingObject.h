@@ -12,7 +12,7 @@
 
 /// How the server writes datasets whose pixels are not compressed.
 struct StoredForm {
-    E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: as received
+    E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: the syntax in which the object came
     E_EncodingType lengths = EET_ExplicitLength;
     E_GrpLenEncoding groupLengths = EGL_recalcGL;
     /// Whether a dataset has this form already.
@@ -28,7 +28,7 @@ public:
     /// Writes the file header for a dataset of this syntax.
     using FileHeader = std::function<void(DcmOutputStream&, E_TransferSyntax)>;
 
-    /// Without a form the object is written as it comes.
+    /// Without a `form` the object is written as it comes.
     ArrivingObject(const std::string& path, E_TransferSyntax received, const std::optional<StoredForm>& form,
                    FileHeader fileHeader);
 
@@ -69,6 +69,6 @@ private:
     QByteArray m_held;                       ///< the header as it came, up to the first pixel
     qsizetype m_searched = 0;                ///< bytes of m_held that were searched for the pixels
     int m_mistaken = 0;                      ///< places that only looked like the pixels
-    quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes
+    quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes of the pixels, and those still to come
     bool m_isReformed = false;
 };

@@ -7,9 +7,9 @@
 
 #include "Server/DcmRoutingProcessList.h"
 
-/// Forwards what the storage server receives to further DICOM nodes, by the rules of the configuration. There
-/// is one object in the process, made by the first GetInstance. The storage server drives it: associations
-/// and their files are announced from the associations' threads, the rest from the server's.
+/// Forwards what the storage server receives to further DICOM nodes, by the rules of the configuration. The
+/// first GetInstance makes the one object of the process. Associations announce themselves and their files
+/// from their own threads. All other calls come from the server's thread.
 ///
 /// An association and a rule that applies to it make one DcmRoutingProcess: it collects the files until the
 /// association ends, then a DcmStoreSCU sends them in a thread of its own, as often as the settings allow.
@@ -22,7 +22,7 @@ public:
     /// Frees the object, after Stop.
     static void ReleaseInstance();
 
-    /// Takes settings and rules over, and opens the routing log.
+    /// Takes over the settings and rules, and opens the routing log.
     bool Init(const DcmConfiguration& configuration, const std::string& productName,
               const std::string& productVersion, const std::string& fileVersion);
     bool Start();

@@ -17,8 +17,8 @@ class DcmItem;
 
 namespace Server {
 
-/// The viewer's study database, through the registration module. A thread of its own enters all objects that
-/// wait at a moment in one transaction, and settles what an earlier run has left.
+/// The viewer's study database, through the registration module. A thread of its own enters all waiting
+/// objects in one transaction, and settles what an earlier run has left.
 class DcmDatabase {
 public:
     /// Throws std::runtime_error when the module or its export is missing.
@@ -51,7 +51,7 @@ private:
 
     void checkIsOpen() const;
     void run();
-    void followSettings();  ///< takes over the character set for texts that name none; under the lock
+    void followSettings();  ///< reads the character set for texts that name none; call under the lock
     bool open(std::unique_lock<std::mutex>& lock);
     bool enter(std::unique_lock<std::mutex>& lock);
     bool secure();

@@ -61,7 +61,7 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     return true;
 }
 
-// JPEG Baseline holds 8 bits.
+// Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.
 void DcmRoutingProcess::checkJpegFormat(const RoutedFile& file) {
     SCU_LOG(DEBUG, m_name, "Check lossy jpeg (8/12bit)");
     if (!file.problem.empty()) SCU_LOG(ERROR, m_name, "Lossy-JPEG-Check failed (" << file.problem << ")");
@@ -141,7 +141,7 @@ void DcmRoutingProcess::StartRouting() {
         SCU_LOG(ERROR, m_name, "Unhandled exception (" << error.what() << ")");
     }
     if (!isDelivered) {
-        // The end of the server is no failure. DcmRoutingProcessList::End reports what is left.
+        // When the server ends, the attempt has not failed. DcmRoutingProcessList::End reports what is left.
         if (!m_stop.IsSet()) SetFailed();
         return;
     }

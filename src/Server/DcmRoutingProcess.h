@@ -16,7 +16,7 @@
 enum eRoutingProcessStatus {
     eRoutingNew,         ///< no file yet
     eRoutingCollecting,  ///< files come in
-    eRoutingReady,       ///< the sender has finished
+    eRoutingReady,       ///< all files are there; an attempt can start
     eRoutingRunning,
     eRoutingFailed,   ///< another attempt follows after the wait time
     eRoutingFinished  ///< delivered, given up, or never got a file
@@ -33,7 +33,7 @@ public:
                       const DcmStoreSCU::Settings& settings, const WakeEvent& stop, KnownNodes& nodes);
 
     uint32_t GetAssociationId() const { return m_associationId; }
-    /// Begins all messages about this process.
+    /// All messages about this process begin with this text.
     const std::string& GetName() const { return m_name; }
     /// The node, as "AETITLE@host:port".
     const std::string& GetDestination() const { return m_destination; }

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Which AE title forwarding associations use as their own.
+// Which AE title the server uses as its own when it forwards.
 enum CallingAETitleMode { ServersOwn = 0, Configured = 1, Senders = 2 };
 
 constexpr int politeEndMs = 2000;
@@ -108,7 +108,7 @@ void DcmRoutingProcessList::ProcessList() {
 }
 
 bool DcmRoutingProcessList::startProcess(const std::shared_ptr<DcmRoutingProcess>& process) {
-    // Called before the thread starts, since the attempt can have ended when Add returns.
+    // The attempt can have ended when Add returns, so the status is set first.
     process->SetRunning();
     try {
         m_threads.Add([process] { process->StartRouting(); }, process->GetName());

@@ -19,7 +19,7 @@ public:
     void RegisterAssociation(uint32_t id, const DcmRoutingList& matches);
     /// False when the association has no process that takes files.
     bool AssociationIsRegistered(uint32_t id) const;
-    /// False when none of its processes wants the file.
+    /// False when none of the association's processes wants the file.
     bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
     /// Lets the association's processes send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
@@ -39,7 +39,7 @@ private:
     bool startProcess(const std::shared_ptr<DcmRoutingProcess>& process);
     void CleanUpProcessList();
 
-    /// Fixed after Init.
+    /// These settings do not change after Init.
     DcmStoreSCU::Settings m_settings;
     DcmRoutingList m_limits;
     std::string m_ownAETitle;

@@ -37,7 +37,7 @@ std::string profileName(std::string name) {
     return name;
 }
 
-// DCMTK 3.6.9 also asks whether the profiles are those of a sender.
+// Reads the profiles of associations. DCMTK 3.6.9 also asks whether they are those of a sender.
 template <class ConfigurationFile>
 OFCondition readProfiles(DcmAssociationConfiguration& profiles, const std::string& file) {
     if constexpr (requires { ConfigurationFile::initialize(profiles, "", OFFalse); })
@@ -54,7 +54,7 @@ DcmStoreSCP::DcmStoreSCP() {
 
 DcmStoreSCP::~DcmStoreSCP() = default;
 
-// Steps that can keep the server from starting come first. The port comes before the database, since a second
+// Does first what can keep the server from starting. The port comes before the database, since a second
 // server must not look at what the first one is just writing.
 OFCondition DcmStoreSCP::Init() {
     ServerNotice::Prepare();

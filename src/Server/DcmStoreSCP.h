@@ -31,16 +31,17 @@ public:
     struct StoreData {
         std::unique_lock<std::timed_mutex> turn;  ///< held by an object that takes much memory
         std::string receivedFile;                 ///< the object as it came, with a file header of its own
-        std::shared_ptr<const std::string> link;  ///< another name of it, when it is to be forwarded
-        std::string fileName;                     ///< of the stored file, as soon as it is known
-        FileStructure::Result structure;          ///< of receivedFile
-        bool isReformed = false;                  ///< it got the wanted form while it arrived
-        bool isInOtherSeries = false;             ///< not in the one that the sender has named
-        int corrections = 0;                      ///< of its study, made while it was stored
+        /// Second name of receivedFile, when the object is to be forwarded.
+        std::shared_ptr<const std::string> link;
+        std::string fileName;             ///< path of the stored file, as soon as it is known
+        FileStructure::Result structure;  ///< of receivedFile
+        bool isReformed = false;          ///< the object got the wanted form while it arrived
+        bool isInOtherSeries = false;     ///< stored in another series than the sender has named
+        int corrections = 0;              ///< corrections of its study while it was stored
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
-        uint16_t status = 0;  ///< of the response
+        uint16_t status = 0;  ///< status of the response
         std::string comment;  ///< the reason of a refusal, for the sender
     };
 
@@ -50,7 +51,7 @@ public:
     /// Before Start: whether the program runs as a service.
     void SetServiceMode(bool service) { m_serviceMode = service; }
 
-    /// Closes the status pipe. The end of the server does it, too.
+    /// Closes the status pipe. Happens also when the server ends.
     void StopStatusServer();
 
     /// Stores and registers a received object, and makes its thumbnail. When this returns, the object is
@@ -139,11 +140,11 @@ private:
     DcmAssociationConfiguration m_associationConfiguration;
     bool m_serviceMode = false;
     bool m_implicitOnly = false;
-    E_TransferSyntax m_storageSyntax = EXS_Unknown;  ///< unknown: as received
+    E_TransferSyntax m_storageSyntax = EXS_Unknown;  ///< unknown: the syntax in which an object came
     T_DIMSE_BlockingMode m_blockingMode = DIMSE_BLOCKING;
     int m_dimseTimeout = 0;
     Version m_version;
-    std::set<std::string> m_imageSOPClasses;  ///< they get a thumbnail
+    std::set<std::string> m_imageSOPClasses;  ///< objects of these classes get a thumbnail
     FilesInWork m_filesInWork;
     std::timed_mutex m_largeObject;
     std::unique_ptr<Server::DcmDatabase> m_database;

@@ -118,7 +118,8 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
     return result.good() && files.empty();
 }
 
-// Without a time-out a node that does not answer at all is tried until it does, or the server stops.
+// Connects to the node. When no time-out is set, a node that does not answer is tried until it does, or until
+// the server stops.
 OFCondition DcmStoreSCU::connect(const std::string& callingAETitle, const std::string& calledAETitle,
                                  const std::string& host, uint16_t port) {
     while (true) {
@@ -186,7 +187,7 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
     return exchange;
 }
 
-// `exchange` gets bad when nothing more can be sent over this association.
+// Sends one file. `exchange` becomes bad when nothing more can be sent over this association.
 DcmStoreSCU::Outcome DcmStoreSCU::sendFile(RoutedFile& routed, OFCondition& exchange) {
     const std::string& path = routed.path;
     const std::string failure = "Failed to send file '" + path + "' (skip file): ";
@@ -219,7 +220,7 @@ DcmStoreSCU::Outcome DcmStoreSCU::sendFile(RoutedFile& routed, OFCondition& exch
     return Outcome::Failed;
 }
 
-// Brings the object into a syntax that the node takes. Result: the context to send it on, 0 when there is
+// Brings the object into a syntax that the node takes. Returns the context to send it on, 0 when there is
 // none.
 T_ASC_PresentationContextID DcmStoreSCU::prepare(const std::string& failure, DcmFileFormat& file,
                                                  const std::string& sopClass,
@@ -318,7 +319,8 @@ OFCondition DcmStoreSCU::storeObject(DcmDataset& dataset, T_ASC_PresentationCont
     return result;
 }
 
-// The toolkit's own way of waiting gives up after a minute and cannot be stopped.
+// Waits for the node's response. The toolkit's own way of waiting gives up after a minute and cannot be
+// stopped.
 OFCondition DcmStoreSCU::receiveResponse(uint16_t messageId, T_DIMSE_Message& response) {
     QElapsedTimer waiting;
     waiting.start();

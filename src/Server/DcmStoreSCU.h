@@ -19,14 +19,14 @@ class WakeEvent;
 /// One received object on its way to one destination.
 struct RoutedFile {
     std::string path;
-    std::shared_ptr<const void> link;  ///< the file is deleted with the last holder of this
+    std::shared_ptr<const void> link;  ///< the file is deleted when nobody holds this any more
     std::string sopClass;              ///< empty when the file could not be read
     std::string sopInstance;
-    std::vector<std::string> predecessors;  ///< UIDs of what a converted copy was made from
-    std::string sentInstance;               ///< the UID that the node knows it by
-    std::string study;                      ///< its UID
+    std::vector<std::string> predecessors;  ///< UIDs of the objects that a converted copy was made from
+    std::string sentInstance;               ///< the UID by which the node knows the object
+    std::string study;                      ///< UID of the study
     uint16_t bitsStored = 0;                ///< 0: unknown, or no image
-    std::string problem;                    ///< why it could not be read
+    std::string problem;                    ///< why the file could not be read
 
     /// Reads a file, except for its large values.
     static RoutedFile Read(const std::string& path);
@@ -81,5 +81,5 @@ private:
     const E_TransferSyntax m_syntax;
     const WakeEvent& m_stop;
     std::atomic<bool>& m_isNodeSilent;
-    std::vector<std::string> m_sopClasses;  ///< to be proposed
+    std::vector<std::string> m_sopClasses;  ///< the classes that are proposed to the node
 };

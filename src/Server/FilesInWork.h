@@ -9,7 +9,7 @@
 /// file, which must not be the one that another sender has just stored.
 class FilesInWork {
 public:
-    /// Waits until nobody else works on the file.
+    /// Holds a file of this name for one sender. The constructor waits until nobody else works on it.
     class Claim {
     public:
         Claim(FilesInWork& files, const std::string& file) : m_files(files), m_file(file) {

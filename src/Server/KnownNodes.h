@@ -34,7 +34,7 @@ public:
                });
     }
 
-    /// True when it was not known yet that the node does not take this kind of object.
+    /// Notes that the node does not take this kind of object. False when that was known already.
     bool LearnRefused(const std::string& node, const std::string& sopClass) {
         const std::lock_guard lock(m_mutex);
         return m_refused.insert({node, sopClass}).second;
@@ -65,7 +65,7 @@ private:
         static constexpr std::chrono::minutes memory{60};
 
         struct Known {
-            Clock::time_point time;  ///< of the last one
+            Clock::time_point time;  ///< when the entry came last
             int count;
         };
         std::map<Entry, Known> m_known;

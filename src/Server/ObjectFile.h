@@ -20,7 +20,7 @@ public:
     offile_off_t write(const void* bytes, offile_off_t size) override;
     void flush() override;
 
-    /// Copies `size` bytes from another file. Fails also when that file has fewer.
+    /// Copies `size` bytes from `source`. Fails also when that file has fewer.
     void Append(QFile& source, qint64 size);
     void Close();
     const std::string& Problem() const { return m_problem; }
@@ -36,8 +36,8 @@ struct ConsumerStream : DcmOutputStream {
     explicit ConsumerStream(DcmConsumer& consumer) : DcmOutputStream(&consumer) {}
 };
 
-/// A new file that an object is written into, in place of a former one of this name. It knows whether all of
-/// the object got there, which the toolkit's own streams do not: on a full disc they lose the last bytes
+/// A new file that an object is written into, in place of a former one of this name. It knows whether the
+/// complete object was written. The toolkit's own streams do not: on a full disc they lose the last bytes
 /// without a word.
 class ObjectFile : public DcmOutputStream {
 public:

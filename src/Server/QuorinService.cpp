@@ -51,8 +51,8 @@ public:
         m_server.release();
     }
 
-    // Call while the port is still taken. Later the pipe of this name may be the next server's, and must not
-    // be removed.
+    // Closes the server's status pipe. Call while the port is still taken. Later the pipe of this name may be
+    // the next server's, and must not be removed.
     void CloseStatusPipe() { m_server->StopStatusServer(); }
 
     bool IsRunning() const { return m_running; }
@@ -71,9 +71,9 @@ private:
     std::thread m_thread;
 };
 
-// Identifies the socket through which viewers find this server. When it has changed or is gone, so has the
-// data folder, and objects would be stored where nobody looks. While a share does not answer, the result is
-// `former`.
+// Identifies the socket through which viewers find this server. When the socket has changed or is gone, so
+// has the data folder, and objects would be stored where nobody looks. While a network share does not answer,
+// the result is `former`.
 std::pair<dev_t, ino_t> placeOfSocket(const std::pair<dev_t, ino_t>& former = {}) {
     struct stat file = {};
     if (stat(QFile::encodeName(Folders::run() + Messages::statusPipe).constData(), &file) != 0 &&

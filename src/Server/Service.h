@@ -18,11 +18,12 @@ public:
     CService(const CService&) = delete;
     CService& operator=(const CService&) = delete;
 
-    /// Does what the first argument (without the program's name) asks for; without one the program is a
-    /// service. Result: the exit code.
+    /// Does what the first argument (without the program's name) asks for. Without arguments the program runs
+    /// as a service. Returns the exit code.
     int ProcessCommandLine(const QStringList& arguments);
 
-    /// On failure `errorText` holds the step, the error's number and its text, and the system log an event.
+    /// Installs the service. On failure `errorText` holds the step, the error's number and its text, and the
+    /// system log gets an event.
     bool Install(QString& errorText);
     /// Stops the service first. Uninstall and Stop wait up to `timeoutMs` for its end.
     bool Uninstall(QString& errorText, int timeoutMs);
@@ -55,5 +56,5 @@ private:
     bool m_consoleMode = false;
     ServiceManager m_manager;
     std::unique_ptr<ServiceHost> m_host;
-    DcmCriticalSection m_statusLock;  ///< reports come from several threads
+    DcmCriticalSection m_statusLock;  ///< guards the status, which several threads report
 };

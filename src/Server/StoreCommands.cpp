@@ -217,7 +217,7 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     OFCondition result = receiveObject(data, request, presentationContext);
     if (result.good()) {
         if (data.status == STATUS_Success) storeInTurn(data, request);
-        // The next object would be written into the same file, and so into the link.
+        // The next object is written into the same file, and must not change the linked one.
         if (data.link) QFile::remove(QString::fromStdString(data.receivedFile));
         result = respond(data, request, presentationContext);
     }
@@ -229,8 +229,8 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
     return result;
 }
 
-// A bad result ends the association. An object that cannot be written is still read to its end: the sender
-// hears why, and smaller objects may still fit.
+// Receives an object into its file. A bad result ends the association. An object that cannot be written is
+// still read to its end: the sender hears why, and smaller objects may still fit.
 OFCondition DcmStoreSCP::receiveObject(StoreData& data, const T_DIMSE_C_StoreRQ& request,
                                        T_ASC_PresentationContextID presentationContext) {
     T_ASC_PresentationContext context;
@@ -301,8 +301,8 @@ OFCondition DcmStoreSCP::respond(const StoreData& data, const T_DIMSE_C_StoreRQ&
                                    data.comment.empty() ? nullptr : &detail);
 }
 
-// A file of one megabyte can become a gigabyte when it is parsed or decoded: a few of them at once would fill
-// the memory.
+// Stores a received object. Objects that take much memory wait for each other, since a file of one megabyte
+// can become a gigabyte when it is parsed or decoded.
 void DcmStoreSCP::storeInTurn(StoreData& data, const T_DIMSE_C_StoreRQ& request) {
     constexpr uint64_t muchMemory = 64 << 20;
     try {

@@ -44,7 +44,7 @@ std::string textValue(DcmItem& item, const DcmTagKey& tag) {
     return QByteArray(value.c_str()).trimmed().toStdString();
 }
 
-// Ultrasound machines put unrelated pictures into one series.
+// Whether this is an image of an ultrasound machine, which may put unrelated pictures into one series.
 bool isUltrasound(const std::string& sopClass) {
     return sopClass == UID_UltrasoundImageStorage || sopClass == UID_UltrasoundMultiframeImageStorage;
 }
@@ -273,7 +273,7 @@ bool DcmStoreSCP::isStoredAsReceived(StoreData& data) const {
            textValue(header, DCM_MediaStorageSOPInstanceUID) == textValue(dataset, DCM_SOPInstanceUID);
 }
 
-// Brings the pixels into the wanted form where that is possible. Result: the syntax they are in then.
+// Brings the pixels into the wanted form where that is possible. Returns the syntax that they have then.
 E_TransferSyntax DcmStoreSCP::convert(StoreData& data) {
     DcmDataset& dataset = *data.fileFormat.getDataset();
     const E_TransferSyntax original = dataset.getOriginalXfer(), target = storageSyntaxFor(dataset);
@@ -341,8 +341,8 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     const FileStructure::Result structure = FileStructure::check(data.fileName);
     if (m_database->Keeps(data.fileName)) {
         // The received file has the content from before the correction, so it must not replace even a damaged
-        // file by itself. When both files are incomplete, the object was never complete, and the stored one
-        // is not damaged.
+        // file unasked. When both files are incomplete, the object was never complete, and the stored one is
+        // not damaged.
         if (!structure.isWhole() && data.structure.isWhole())
             throw Refusal(STATUS_STORE_Error_CannotUnderstand,
                           "Corrected here, and damaged since: delete it first");
@@ -370,8 +370,8 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     return false;
 }
 
-// Moves the file to its place and enters its rows. False when its study was corrected since it arrived: the
-// object is corrected now, too, and has to find its place anew.
+// Moves the file to its place and enters its rows. False when its study was corrected since the object
+// arrived. The object is then corrected, too, and its place has to be found anew.
 bool DcmStoreSCP::placeFile(StoreData& data, const std::string& file, E_TransferSyntax syntax) {
     const auto unavailable = [](const std::string& reason) {
         return Refusal(STATUS_STORE_Refused_OutOfResources, reason);

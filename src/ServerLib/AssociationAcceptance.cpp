@@ -49,7 +49,7 @@ void DcmBaseSCP::AcceptAssociation(T_ASC_Network* network, int socket, bool secu
     dcmExternalSocketHandle.set(-1);
     if (result.bad()) {
         SCP_LOG(ERROR, id, "Receiving association request failed (" << result.text() << ")");
-        // The toolkit owns the socket from the moment when it has a connection for it.
+        // The toolkit closes the socket itself once it has a connection for it.
         if (!association || !association->DULassociation) Sockets::close(socket);
         ASC_dropSCPAssociation(association, 0);
         ASC_destroyAssociation(&association);

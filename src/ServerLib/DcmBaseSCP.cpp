@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// What the one listener of the process shares with those who stop it.
+// Shared by the one listener of the process and those who stop it.
 struct StopState {
     WakeEvent requested;
     WakeEvent stopped;
@@ -31,7 +31,7 @@ constexpr size_t headerSize = 6;
 // Room for 128 presentation contexts with every transfer syntax there is.
 constexpr uint32_t largestRequest = 65536;
 
-// A TLS connection begins with a handshake, whose first message has a header of five bytes.
+// The size of the first message of a TLS handshake, whose header has five bytes. None for other data.
 std::optional<size_t> tlsGreetingSize(const uint8_t* header) {
     constexpr uint8_t handshake = 22;
     if (header[0] != handshake) return {};
@@ -158,8 +158,8 @@ bool DcmBaseSCP::Start() {
     return hasStarted && result.good();
 }
 
-// The time-out given to the toolkit counts only for the end of an association, since a request is handed over
-// when all of it is there.
+// Opens the ports. The time-out given to the toolkit counts only for the end of an association, since a
+// request is handed over when all of it has arrived.
 OFCondition DcmBaseSCP::openNetworks() {
     if (IsInsecureNetworkEnabled() && GetPort() != 0) {
         const OFCondition result = ASC_initializeNetwork(NET_ACCEPTOR, GetPort(), closingSeconds, &m_network);

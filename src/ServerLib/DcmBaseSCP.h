@@ -48,14 +48,14 @@ public:
     DcmBaseSCP(const DcmBaseSCP&) = delete;
     DcmBaseSCP& operator=(const DcmBaseSCP&) = delete;
 
-    /// Listens until a stop is requested. False when the start failed, or the shutdown; the log tells why.
+    /// Listens until a stop is requested. False when the start or the shutdown has failed; the log tells why.
     bool Start();
 
     /// Asks the listener to stop and waits up to `milliseconds` for it. True when it has stopped. From any
     /// thread.
     static bool RequestStop(uint32_t milliseconds);
     static bool IsStopRequested();
-    /// From any thread. True from the moment when the port is open.
+    /// True from the moment when the port is open. From any thread.
     bool IsListening() const { return m_isListening; }
 
     bool IsInsecureNetworkEnabled() const { return m_insecureEnabled; }
@@ -99,7 +99,7 @@ protected:
     /// Asked only when the secure port is enabled.
     virtual TlsSettings GetTLSSettings() const { return {}; }
 
-    /// Held while a command is worked on, so that a stop gives it time to finish.
+    /// Exists while a command is worked on, so that a stop gives the command time to finish.
     class Command {
     public:
         Command(DcmBaseSCP& server, uint32_t id) : m_associations(server.m_openAssociations), m_id(id) {
@@ -115,8 +115,8 @@ protected:
     };
 
 private:
-    /// How long the peer may take to close its connection at the end. The association counts against the
-    /// limit meanwhile.
+    /// How long the peer may take to close its connection at the end. Until then the association counts
+    /// against the limit of open ones.
     static constexpr int closingSeconds = 5;
 
     OFCondition openNetworks();
@@ -153,5 +153,5 @@ private:
     std::unique_ptr<DcmTLSTransportLayer> m_tlsLayer;
     uint32_t m_associationCounter = 0;
     OpenAssociations m_openAssociations;
-    DcmThreadList m_threads;  ///< last: its threads use all of the above
+    DcmThreadList m_threads;  ///< the last member, since its threads use all others
 };

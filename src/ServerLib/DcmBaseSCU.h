@@ -24,8 +24,8 @@ public:
     /// 4096 to 131072 is refused with a warning.
     void SetDULNetworkParameter(uint32_t acseTimeout, uint32_t maxPDU);
 
-    /// Good also when the peer accepted no presentation context: then no association is left, and the
-    /// look-ups below find nothing. After a failure nothing stays open.
+    /// Opens an association. The result is good also when the peer accepted no presentation context: then no
+    /// association is left, and the functions below find nothing. After a failure nothing stays open.
     OFCondition RequestAssociation(const std::string& callingAETitle, const std::string& calledAETitle,
                                    const std::string& host, uint16_t port);
 

@@ -7,7 +7,7 @@
 /// The version values that the build wrote into a program or module.
 class DcmModuleVersion {
 public:
-    /// False when the file has none.
+    /// False when the file has no version values.
     bool Read(const std::string& path);
     /// The value ("ProductName", "FileVersion", ...), empty when there is none. Versions come without blanks,
     /// on request with points in place of commas.

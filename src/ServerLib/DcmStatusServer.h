@@ -13,7 +13,7 @@
 class DcmNamedPipeServer {
 public:
     DcmNamedPipeServer() = default;
-    /// Stop must have been called.
+    /// Call Stop before the object is deleted.
     virtual ~DcmNamedPipeServer();
     DcmNamedPipeServer(const DcmNamedPipeServer&) = delete;
     DcmNamedPipeServer& operator=(const DcmNamedPipeServer&) = delete;

@@ -13,10 +13,10 @@ class OpenAssociations {
 public:
     void Add(uint32_t id, int socket);
     void Remove(uint32_t id);
-    /// Call before the socket is closed, since its number may then belong to another one. The association
+    /// Call before the socket is closed, since its number may then belong to another socket. The association
     /// stays in the list until Remove.
     void ForgetSocket(uint32_t id);
-    /// Busy: a command has been received and is not answered yet.
+    /// `busy`: a command has been received and is not answered yet.
     void SetBusy(uint32_t id, bool busy);
 
     /// Ends the associations that wait for a command.

@@ -21,7 +21,7 @@ constexpr TTagArray characterSet{0x0008, 0x0005}, level{0x0008, 0x0052}, accessi
     modalitiesInStudy{0x0008, 0x0061}, modality{0x0008, 0x0060}, studyUid{0x0020, 0x000D},
     seriesUid{0x0020, 0x000E}, sopClass{0x0008, 0x0016};
 
-// The scheduled procedure step of a worklist entry.
+// The elements that describe the scheduled procedure step of a worklist entry.
 constexpr TTagArray stepSequence{0x0040, 0x0100}, stepAETitle{0x0040, 0x0001}, stepDate{0x0040, 0x0002},
     stepTime{0x0040, 0x0003}, stepDescription{0x0040, 0x0007}, stepStation{0x0040, 0x0010};
 

@@ -44,7 +44,7 @@ struct TPrintConfig {
     QString FilmOrientation;
     QString Magnification;
     QString FilmSize;
-    QString BorderDensity;  ///< sent in capitals, like EmptyImageDensity
+    QString BorderDensity;  ///< in capitals when it is sent, like EmptyImageDensity
     QString Trim;
     QString EmptyImageDensity;
     QString RequestedDecimateCropBehavior;
@@ -84,7 +84,7 @@ public:
     /// Gets the finished requests of windows. Null when nobody keeps a history.
     static INetworkHistory* History;
 
-    /// The node. AE titles are padded to 16 characters.
+    /// The address of the node. AE titles are padded to 16 characters.
     QString IP, Port;
     QString ServerAlias;  ///< its name for people
     QString LocalAET() const { return FlocalAET; }
@@ -92,7 +92,7 @@ public:
     QString RemoteAET() const { return FRemoteAET; }
     void SetRemoteAET(const QString& title);
 
-    QString DefaultCharacterSet() const;  ///< of queries; "ISO_IR 100" unless set
+    QString DefaultCharacterSet() const;  ///< character set of queries; "ISO_IR 100" unless set
     void SetDefaultCharacterSet(const QString& name) { FDefaultCharacterSet = name; }
     QString FilterModality;     ///< "CT", or several joined by "\"; checked on the answers too
     QString FilterDescription;  ///< set by FindSCUStudy from its filter
@@ -146,7 +146,7 @@ public:
     /// Whether the other side took the last request but refused a value in it. Asking again is no use.
     bool IsValueRefused() const {
         return m_lastStatus == 0x0105 || m_lastStatus == 0x0106 || m_lastStatus == 0xB604 ||
-               m_lastStatus == 0xB60A;  // prints it smaller than asked
+               m_lastStatus == 0xB60A;  // 0xB604, 0xB60A: the picture is printed smaller than asked
     }
     /// Whether the film may have been exposed although the last print failed: the printer was told to expose
     /// it and has not reported a failure.
@@ -214,30 +214,32 @@ private:
     bool FSuccess = false;
     QDateTime FStartTime;
     QString m_lastError;
-    quint32 m_lastStatus = 0;  ///< of the last request that failed
+    quint32 m_lastStatus = 0;  ///< status that the node gave when a request failed last
     bool m_mayBeExposed = false;
 
     TagExposition m_exposition;
     TFindResponse FFindResponse = {};
     TMoveResponse FMoveResponse = {};
     TStoreResponse m_storeResponse = {};
-    QMultiHash<QString, QString> m_localMarks;  ///< LocalDB of a study query: UID and mark
+    QMultiHash<QString, QString> m_localMarks;  ///< the entries of LocalDB in a study query: UID and mark
     QRegularExpression m_descriptionPattern;
     TArrStudyInfo FQueryResults;
     QSet<QString> m_answered;  ///< study, patient and modalities of each answer
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
-    int m_mostCompleted = 0;  ///< some nodes count back to 0 in their last answer
+    /// Images that the node has reported; some nodes count back to 0 in their last answer.
+    int m_mostCompleted = 0;
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
-    int m_imagesBefore = 0, m_imagesAnnounced = 0;  ///< of earlier requests; expected of this one
-    int m_imagesLost = 0;                           ///< that earlier moves announced and did not bring
+    /// Images of earlier requests; images expected of this one.
+    int m_imagesBefore = 0, m_imagesAnnounced = 0;
+    int m_imagesLost = 0;  ///< images that earlier moves announced and did not bring
     std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;
     std::atomic<Clock::time_point> m_lastAnswer = Clock::now();
 
     std::atomic<bool> m_isCancelled = false;
-    std::mutex m_requestLock;   ///< guards what follows
+    std::mutex m_requestLock;   ///< guards m_request
     void* m_request = nullptr;  ///< the toolkit's object while its request runs
 };

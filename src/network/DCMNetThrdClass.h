@@ -22,7 +22,7 @@ struct TJobFailure {
     QString Reason;  ///< "Night archive (NIGHTSTORE, 10.20.4.12:104): Called AE title not recognized"
 };
 
-/// Why a retrieve fetches nothing of a study: the archive names another patient than the images stored here.
+/// Why nothing of a study is retrieved: the archive names another patient than the images stored here.
 inline constexpr char storedAsOthers[] = "Stored here as another patient's; open it from the archive's list";
 
 /// One network job: a retrieve, a send, a move between two nodes. Create it on the UI thread, fill its
@@ -62,14 +62,14 @@ public:
     bool SeriesLevelMove = false;     ///< retrieve series by series
     bool SendCompleteSeries = false;  ///< one association for each series of a row
     bool OwnerReports = false;        ///< the owner also reports failures: no other message appears
-    TStoreSettings StoreSettings;     ///< those of the application at creation
+    TStoreSettings StoreSettings;     ///< a copy of the application's, made with the job
     /// Called on the UI thread when the job has ended. An owner that is deleted earlier must reset it.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;
     /// OnUnits reports the units of the job, OnMove the images of the move under way. Called on the UI
     /// thread, not for every image, but always for the last.
     std::function<void(int position, int maximum)> OnUnits, OnMove;
 
-    /// AE titles are padded to 16 characters. In a retrieve the remote one is that of the row under way.
+    /// AE titles are padded to 16 characters. A retrieve sets the remote title to that of each row's node.
     void SetLocalAET(const QString& title);
     QString LocalAET() const;
     void SetRemoteAET(const QString& title);
@@ -100,7 +100,7 @@ public:
     /// For studies whose series are in another study here, since somebody has merged or renumbered them: the
     /// UID of that study.
     QHash<QString, QString> Joined() const;
-    QDateTime StartTime() const;               ///< invalid while it waits
+    QDateTime StartTime() const;               ///< invalid while the job waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
     bool AbortAssociation() const { return FAbort; }
     /// Whether a retrieve has got neither an answer nor an image of its study for minutes. It goes on, since
@@ -108,7 +108,7 @@ public:
     bool IsSilent() const { return m_isSilent; }
     QList<TJobFailure> Failures() const;
 
-    /// A new job that does the same, without the owner's handlers.
+    /// A new job with the same rows, files and settings, but without the owner's handlers.
     std::shared_ptr<TDCMNetThrdClass> Again() const;
 
     /// Stops the job: the request under way is cancelled, no other begins.
@@ -128,7 +128,7 @@ private:
         void Deliver(const std::function<void(int, int)>& show);
     };
 
-    void Run();  ///< the job, on its thread; lets no exception out
+    void Run();  ///< does the work, on the job's thread; throws nothing
     void DeliverProgress();
     bool MayGoOn();  ///< waits while the job is paused; false when it shall end
 
@@ -136,19 +136,21 @@ private:
     QStringList FFilenames;
     TDCMNetClass m_client;
 
-    std::shared_ptr<PartialStudies> m_parts;  ///< of a retrieve; given by the queue
+    /// Knows which studies are incomplete; null unless the job is a retrieve.
+    std::shared_ptr<PartialStudies> m_parts;
     int m_id = 0;
-    bool m_isDropped = false;  ///< nobody is told of its end; UI thread
+    bool m_isDropped = false;  ///< nobody is told when the job ends; UI thread
     bool m_isSilent = false;   ///< UI thread
     QElapsedTimer m_sinceImage;
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;
-    std::atomic<int> m_imagesPlanned = 0;  ///< of a send
-    std::atomic<int> m_imagesAstray = 0;   ///< of a retrieve: reported as sent, but not here
+    std::atomic<int> m_imagesPlanned = 0;  ///< images that a send will send
+    /// Images that a retrieve's archive reports as sent, but that are not here.
+    std::atomic<int> m_imagesAstray = 0;
     std::atomic<bool> FSuccess = true, FAbort = false, m_isPaused = false;
     Gauge m_units, m_move;
 
-    mutable std::mutex m_lock;  ///< guards what follows
+    mutable std::mutex m_lock;  ///< guards the members below
     std::condition_variable m_resumed;
     QString FLocalAET, FRemoteAET, FCurrentSUID, FCurrentSERInstUID;
     QList<TSeriesInfo> m_currentSeries;

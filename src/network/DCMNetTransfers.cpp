@@ -15,7 +15,7 @@ constexpr auto grayscalePrint = u"1.2.840.10008.5.1.1.9";
 constexpr int gaugeMaximum = 1000;
 // The value of a count that the node has left out of its answer.
 constexpr quint16 notTold = 65535;
-constexpr quint16 warnings = 0xB000;  // with any of the lower digits
+constexpr quint16 warnings = 0xB000;  // 0xB000 to 0xBFFF
 
 const char16_t* asUtf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
@@ -87,7 +87,7 @@ bool TDCMNetClass::Move(const QString& level, const QString& SUID, const QString
         return Conclude(false, source);
     }
     if (failed > 0) return Fail(QStringLiteral("%1 images could not be moved").arg(failed), source);
-    // A node that knows nothing of the study reports success, too.
+    // A node that does not know the study reports success, too.
     if (FMoveResponse.numberOfCompletedSubOperations != notTold && m_mostCompleted == 0)
         return Fail(NoSuchImages, source);
     return true;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int progressMs = 50;
 
-// A handler that throws must not keep the others from their work.
+// Calls a handler and logs what it throws, so that the other handlers are called, too.
 template <class Function>
 void guarded(const char* name, const Function& handler) {
     try {
@@ -179,7 +179,7 @@ void TDcmNetThreadHandler::KillAllDCMNetThreadsInPipe() {
 bool TDcmNetThreadHandler::WaitForEnd(std::chrono::milliseconds limit) {
     QElapsedTimer timer;
     timer.start();
-    QTimer wakeUp;  // so that waiting for events has an end
+    QTimer wakeUp;  // ends each wait for events, so that the limit is checked
     wakeUp.start(progressMs);
     while (!m_threads.empty() && timer.elapsed() < limit.count())
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
@@ -189,7 +189,7 @@ bool TDcmNetThreadHandler::WaitForEnd(std::chrono::milliseconds limit) {
 }
 
 void TDcmNetThreadHandler::DeliverProgress() {
-    // A handler may add or end jobs.
+    // Handlers may add or end jobs, so the loop below uses a copy of the list.
     QList<Job> jobs;
     for (const Running& running : m_threads) jobs << running.job;
     for (const Job& job : jobs) {

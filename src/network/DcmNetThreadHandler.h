@@ -33,7 +33,7 @@ public:
     int Count() const { return int(m_jobs.size()); }
     Job At(int index) const { return m_jobs.value(index); }
     bool TryGetThreadByHandle(int id, Job& job) const;
-    /// The retrieve that others wait for. Null when none runs, or its archive is silent.
+    /// The retrieve for which later ones wait. Null when none runs, or when its archive is silent.
     Job RunningRetrieve() const { return m_runningRetrieve; }
 
     /// A retrieve counts as silent after this time without an answer or image. Tests set a shorter one.

@@ -158,7 +158,8 @@ QString LogName(const TStudyInfo& row) {
 
 QString DisplayName(const TStudyInfo& row) {
     const QString description = ShownText(row.StudyDescription);
-    const QString study = description.startsWith(row.Modalities + ' ')  // "CT Chest" says it already
+    // "CT Chest" names the modality already
+    const QString study = description.startsWith(row.Modalities + ' ')
                               ? description
                               : QString(row.Modalities + ' ' + description).trimmed();
     QStringList parts;

@@ -15,7 +15,8 @@ public:
     JobRun& operator=(const JobRun&) = delete;
 
 protected:
-    virtual QString Title() const { return {}; }  ///< first line of the job's log; empty: it keeps none
+    /// First line of the job's log; empty: the job writes no such line.
+    virtual QString Title() const { return {}; }
     virtual void Work() = 0;
 
     void SetUnitCount(int count);
@@ -40,7 +41,7 @@ protected:
         PartialRetrieve(const PartialRetrieve&) = delete;
         PartialRetrieve& operator=(const PartialRetrieve&) = delete;
         bool isComplete = false;
-        bool isAllGiven = false;  ///< see StudyPart
+        bool isAllGiven = false;  ///< the archive has sent all images that it gives; see StudyPart
 
     private:
         PartialStudies* m_parts;  ///< null unless the job is a retrieve

@@ -25,8 +25,8 @@ private:
 
     void PlanRow(TStudyInfo& row);
     void PlanRetrieve(TStudyInfo& row);
-    bool NamesAnother(const TStudyInfo& row);  ///< whether the archive has it as another patient's
-    bool FindSeries(TStudyInfo& row);          ///< false unless the node has named them all
+    bool NamesAnother(const TStudyInfo& row);  ///< whether the archive has the study as another patient's
+    bool FindSeries(TStudyInfo& row);          ///< false unless the node has named all series
     /// Ticks the series that have to be fetched. False when there are none.
     bool TickWhatIsMissing(TStudyInfo& row);
     void PlanWholeStudy(const TStudyInfo& row);
@@ -46,7 +46,7 @@ private:
         QList<TSeriesInfo> series;  ///< as the node has named them, if it has
     };
     QHash<const TStudyInfo*, Wanted> m_wanted;
-    int m_images = 0;  ///< that are to come, as far as the nodes have counted them
+    int m_images = 0;  ///< images that are to come, as far as the nodes have counted them
     std::vector<Unit> m_units;
     QSet<QString> m_named;      ///< studies of which the node has named all series
     QSet<QString> m_unplanned;  ///< studies with series that cannot be asked for

@@ -29,7 +29,7 @@ public:
     void PutExposed(const RowField<Row> (&fields)[count], const Row& row) {
         for (const RowField<Row>& field : fields) PutExposed(field.tag, row.*field.field);
     }
-    /// Appends the item to a sequence; a failure of it becomes one of this query.
+    /// Appends the item to a sequence. If a value of the item has failed, this query fails, too.
     void PutItem(TTagArray sequence, const QueryKeys& item);
 
     bool HasFailed() const { return m_hasFailed; }
@@ -52,8 +52,8 @@ public:
     /// False when the element is absent.
     bool Read(TTagArray key, QString& value) const;
     QString Text(TTagArray key) const;
-    QString Own(TTagArray key) const;   ///< from its own tag
-    QString Date(TTagArray key) const;  ///< as people read it here
+    QString Own(TTagArray key) const;   ///< text of the key's own tag, whatever the site's rules say
+    QString Date(TTagArray key) const;  ///< in the date format of this computer
     QString Name(TTagArray key) const;  ///< "Doe, John"
     template <class Row, size_t count>
     void Fill(const RowField<Row> (&fields)[count], Row& row) const {

@@ -94,7 +94,8 @@ void SendRun::SendFiles(const Parcel& parcel) {
         Debug("c-store request for " + parcel.name + " initiated.");
     }
     QStringList left = parcel.files;
-    QMap<QString, QStringList> problems;  // files by reason, for a parcel that is one unit
+    // Reasons and the files that failed by them, for a parcel that is one unit.
+    QMap<QString, QStringList> problems;
     while (!left.isEmpty() && MayGoOn()) {
         const qsizetype before = left.size();
         Client().StoreFiles(

@@ -15,8 +15,8 @@ private:
         const TStudyInfo* row = nullptr;
         QString seriesUid;
         QStringList files;
-        bool isOneUnit = false;  ///< else each file is a unit
-        QString name = {};       ///< of the one unit, for the log
+        bool isOneUnit = false;  ///< false: each file is a unit
+        QString name = {};       ///< name of the one unit in the log
     };
 
     QString Title() const override { return "Sending images to " + m_job.RemoteAET().trimmed() + " started"; }

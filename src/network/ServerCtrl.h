@@ -13,7 +13,7 @@
 /// characters, holds the reason.
 class TServerCtrl : public TLoggableObject {
 public:
-    /// GetStatus of a server that runs and can take images.
+    /// What GetStatus returns for a server that runs and can take images.
     static constexpr quint32 IsReady = 1;
     /// The status of an operation that the module does not have.
     static constexpr quint32 NotBound = 0xF000;

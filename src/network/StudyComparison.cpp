@@ -42,7 +42,7 @@ std::optional<bool> hasMore(TDCMNetClass& client, const PartialStudies& parts, c
     return !part || !part->isAllGiven || part->expected != NumbersOfImages(series);
 }
 
-// Deletes itself after its answer, or is deleted with its owner.
+// Does the work of FindMissing. Deletes itself after its answer, or is deleted with its owner.
 class MissingSearch : public QObject {
 public:
     MissingSearch(QObject* owner, std::function<void(const MissingStudies&)> then)
@@ -136,7 +136,7 @@ StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& part
         result.here += int(here.size());
         const int count = one.NumberOfFiles.toInt();
         int missing = count - int(here.size());
-        // Archives may count an image twice, or one that they do not give away.
+        // Archives may count an image twice, or count one that they do not send.
         if (!here.isEmpty() && (count <= 0 || missing > 0)) {
             const QSet<QString> listed = listedImages(client, study, one.SerInstUID);
             if (!listed.isEmpty()) {

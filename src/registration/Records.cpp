@@ -8,7 +8,7 @@ QString text(const char16_t* value) {
     return QString::fromUtf16(value).trimmed();
 }
 
-// A header can claim any number of frames. Only a large number is checked in the file, so that other objects
+// The number of frames. A header can claim any number, so a large one is checked in the file. Other objects
 // cost the server no time.
 QString framesOf(const DcmStoredObject& data) {
     constexpr qint64 unsuspicious = 1000;

@@ -61,8 +61,9 @@ QSet<QString> filesOfRows(DatabaseFile& database, const ImageBox& box, const QSt
     return files;
 }
 
-// Reads the first and the last page of each table and index: a file that has lost its beginning or end is
-// noticed at once. Each is a SELECT of its own: both in one would read everything between them.
+// Reads the first and the last page of each table and index, so that a file that has lost its beginning or
+// end is noticed at once. First and last are SELECTs of their own, since one for both would read everything
+// between them.
 void look(DatabaseFile& database) {
     for (const char* sql :
          {"SELECT (SELECT min(rowid) FROM patient), (SELECT max(rowid) FROM patient)",
@@ -247,9 +248,9 @@ private:
             DamagedDatabase::release(damagedFile);
     }
 
-    // Fills an empty database beside a filled image box, as after a change of its folder: the rows come from
-    // the files, the marks from the former database. The viewer takes over what an older installation has
-    // left.
+    // Fills an empty database beside a filled image box, as after a change of the database folder. The rows
+    // come from the files, the marks from the former database. What an older installation has left is taken
+    // over by the viewer.
     void fillWhenEmpty() {
         const bool isEmpty = !Query(*m_database, "SELECT 1 FROM study LIMIT 1").next();
         if (!isEmpty || !Migration::TableIn(m_folder).isEmpty() || !hasStudies(m_box)) return;
@@ -266,7 +267,7 @@ private:
         m_database.reset();
         try {
             m_database = std::make_unique<DatabaseFile>(m_folder);
-            // Rows need not be flushed: those that a power cut takes are made anew from the files.
+            // Rows need not be flushed. Those that a power cut destroys are made anew from the files.
             m_database->execute("PRAGMA synchronous=NORMAL");
             look(*m_database);
             return true;
@@ -277,7 +278,7 @@ private:
         }
     }
 
-    // Corrects a file without rows, since it may have got its place while its study was corrected.
+    // Corrects a file that has no rows, since its study may have been corrected while the file got its place.
     void bringUpToDate(const QString& file, IDcmDataset& workspace) {
         const QString copy = file + ".corrected";
         if (!notes().Correct(file, copy, &workspace)) return;
@@ -302,7 +303,7 @@ private:
         for (const QString& file : files - known) try {
                 bringUpToDate(file, workspace);
             } catch (const RefusedDocument&) {
-                QFile::remove(file);  // its sender has not been told of any success
+                QFile::remove(file);  // the sender was not told that it is stored
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException(source, e, file);
                 QFile::remove(file + ".corrected");

@@ -7,7 +7,7 @@
 
 namespace {
 
-// When more images wait, one refresh replaces their messages.
+// When more images than this wait, one message "refresh" replaces theirs.
 constexpr qsizetype maxImages = 5000;
 constexpr std::chrono::milliseconds gatheringTime(100);
 
@@ -34,7 +34,7 @@ ViewerNotices::~ViewerNotices() {
 }
 
 void ViewerNotices::imageRegistered(const QString& study, const QString& series, const QString& sop) {
-    // UIDs have been checked: nothing in them needs escaping.
+    // The UIDs have been checked, so nothing in them needs escaping.
     const QString text =
         QStringLiteral(R"({"study_iuid":"%1","series_iuid":"%2","sop_iuid":"%3"})").arg(study, series, sop);
     add([&](News& news) {

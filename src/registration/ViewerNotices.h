@@ -7,9 +7,9 @@
 #include <memory>
 #include <mutex>
 
-/// Tells the running viewers what was registered. News of a tenth of a second are posted in one message, by a
-/// thread of its own, so that reception never waits for a viewer. Messages can be lost: viewers also look at
-/// the database itself.
+/// Tells the running viewers what was registered. A thread of its own posts the news of a tenth of a second
+/// in one message, so that reception never waits for a viewer. Messages can be lost: viewers also look at the
+/// database itself.
 class ViewerNotices {
 public:
     ViewerNotices();
@@ -18,7 +18,7 @@ public:
 
     void imageRegistered(const QString& study, const QString& series, const QString& sop);
     void imageReceived(const QString& callingAeTitle);
-    /// Tells of a change that is more than a single image.
+    /// Tells the viewers of a change that is more than a single image.
     void databaseChanged();
 
 private:

@@ -66,33 +66,33 @@ extern "C" std::uint8_t regimage(const DcmRegistrationData* data);
 
 /// What became of an object that the server has stored.
 enum class DcmEntry : std::uint8_t {
-    Entered,       ///< its rows are there, now or from before
-    OtherPatient,  ///< the same, but the study's other images name another patient
-    Refused,       ///< for good: an invalid UID, or another study has its series or image
-    Gone,          ///< its file has left its place: somebody has deleted the study
+    Entered,       ///< the rows of the object are there, now or from before
+    OtherPatient,  ///< entered, but the study's other images name another patient
+    Refused,       ///< never possible: an invalid UID, or another study has its series or image
+    Gone,          ///< the file is no longer in its place: somebody has deleted the study
     Unavailable    ///< the database cannot be written now
 };
 
 /// What became of a received file that may belong to a corrected study.
 enum class DcmCorrection : std::uint8_t {
-    None,     ///< it stays as it was received
+    None,     ///< nothing to correct: the file stays as it was received
     Done,     ///< the file has new content
     Refused,  ///< a document would name the patient of an anonymous study
     Lost,     ///< nobody knows any more what was corrected in the study
     Failed
 };
 
-/// The record with further values that the rows hold, so that the file need not be opened for them.
+/// A stored file with further values that the rows hold, so that the file need not be opened for them.
 struct DcmStoredObject : DcmRegistrationData {
     const char16_t* studyId;
     const char16_t* acquisitionDate;
     const char16_t* acquisitionTime;
-    bool isReplacement;  ///< the file took the place of one with other content: the rows follow it
-    DcmEntry entry;      ///< the answer
+    bool isReplacement;  ///< the file replaced one with other content, so the rows follow it
+    DcmEntry entry;      ///< what became of the object; Enter sets it
 };
 
-/// The study database as the storage server uses it. Files are flushed to the disc, rows are not: after a
-/// crash or a power cut Settle makes the rows anew that a flushed file lacks.
+/// The study database as the storage server uses it. Files are flushed to the disc, rows are not. After a
+/// crash or a power cut Settle makes the rows that are missing anew from the files.
 ///
 /// One thread calls it; Expect, Correct and Keeps may come from others.
 class StudyRegistry {
@@ -130,6 +130,6 @@ protected:
     ~StudyRegistry() = default;
 };
 
-/// The one object of the process; it stays until the process ends.
+/// Returns the one object of the process. It stays until the process ends.
 using StudyRegistryFunction = StudyRegistry* (*)();
 extern "C" StudyRegistry* studyRegistry();

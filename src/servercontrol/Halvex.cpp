@@ -17,7 +17,7 @@ namespace {
 
 constexpr int longestStartMs = 5000;
 
-// The time of the last notice that this process got. Notices that nobody has seen are given to the next
+// The time of the last notice that this process got. A notice that nobody has seen is given to the next
 // process again.
 qint64 lastTold = 0;
 
@@ -69,7 +69,7 @@ HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
 HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {
     constexpr qint64 dayMs = 24 * 3600 * 1000;
     QList<ServerNotice> notices = ServerNotice::After(std::max(lastTold, ServerNotice::LastSeen()));
-    // After a day only copies that were not forwarded are still news.
+    // Notices that are older than a day are dropped, except those of copies that were not forwarded.
     notices.removeIf([yesterday = QDateTime::currentMSecsSinceEpoch() - dayMs](const ServerNotice& old) {
         return old.time < yesterday && old.kind != ServerNotice::notForwarded;
     });

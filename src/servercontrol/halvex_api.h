@@ -16,18 +16,18 @@ using ServerFunction = std::uint32_t (*)(char16_t* error, std::uint32_t errlen);
 
 extern "C" {
 
-/// 1 the server runs, 2 it answers but is not ready; `error` then says why.
+/// Returns 1 when the server runs, 2 when it answers but is not ready; `error` then says why.
 std::uint32_t GetStatus(char16_t* error, std::uint32_t errlen);
-/// 4 it runs as an application, 8 as a service.
+/// Returns 4 when the server runs as an application, 8 when it is a service.
 std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
-/// 1 when the server runs, from before or started now as its configuration says.
+/// Starts the server unless it runs already. Returns 1 when it runs.
 std::uint32_t Start(char16_t* error, std::uint32_t errlen);
-/// 0 when it was asked to stop.
+/// Asks the server to stop. Returns 0 when it was asked.
 std::uint32_t Stop(char16_t* error, std::uint32_t errlen);
 /// The port on which the running server listens, whatever its configuration says by now; 0: not known.
 std::uint32_t GetPort(char16_t* error, std::uint32_t errlen);
-/// 1 when the server has told something that this process has not got yet: its name and its values in lines,
-/// as serveradmin/model/ServerNotices.h lists them. 0 when there is no more.
+/// Gets the next notice of the server that this process has not got yet: its name and its values in lines, as
+/// serveradmin/model/ServerNotices.h lists them. Returns 1, or 0 when there is no more.
 std::uint32_t GetNotice(char16_t* notice, std::uint32_t length);
 /// Call when somebody has seen the notices that this process got. No other process gets them any more.
 std::uint32_t ForgetNotices(char16_t* error, std::uint32_t errlen);

@@ -201,7 +201,8 @@ void TDicomSettingsForm::done(int result) {
     m_verification.Cancel();
     unsetCursor();
     TNyCustomForm::done(result);
-    GetInfo()->Observers()->NotifyDicomSettingsObservers();  // also after Cancel: the list was read anew
+    // Also after Cancel, since this window has read the settings anew.
+    GetInfo()->Observers()->NotifyDicomSettingsObservers();
 }
 
 // The result of each step, since a node that answers need not allow searches.

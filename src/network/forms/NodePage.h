@@ -23,7 +23,7 @@ public:
         QStringList values;
         QString preset;
         bool isEditable;
-        int place;  ///< from the left
+        int place;  ///< column of the field, counted from the left
     };
 
     /// `prefix` begins the names of the fields: "edDicom".
@@ -42,7 +42,7 @@ public:
     void EchoEnded();
 
 signals:
-    void Edited();  ///< the list has changed, or would with what is typed
+    void Edited();  ///< the list has changed, or the entry being typed would change it
     void EchoRequested(const NodeRow& row);
     void EchoCancelled();
 

@@ -35,7 +35,7 @@ private:
     void UpdateIndicators();
 
     TPriorConfigManager& FConfigManager;
-    TPriorConfigManager::Config FWorkingConfig;  ///< the one in the controls
+    TPriorConfigManager::Config FWorkingConfig;  ///< the configuration that the controls show
     QComboBox *cbConfiguration, *cbMatchingTag;
     QLineEdit *edPriorDays, *edEqualModalities, *edNumberOfStudies;
     QCheckBox *chFilterByModality, *chSameAccNumber, *chAutoLoad, *chLoadOnlyLocal;

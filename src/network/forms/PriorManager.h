@@ -36,8 +36,8 @@ public:
 signals:
     /// A search has ended. `Failure` says why the archive's studies are missing; else it is empty.
     void OnQueryResult(bool HasFound, const QString& Failure);
-    void
-    OnQueryPriorArchive();  ///< the reader wants a new search: apply the study on the screen, then search
+    /// The reader wants a new search. Whoever gets this applies the study on the screen and searches.
+    void OnQueryPriorArchive();
     void OnRetrievePriorActionTriggeredStudy(const TArrStudyInfo& StudyInfos);
     void OnRetrievePriorStudy(const TArrStudyInfo& StudyInfos);  ///< chosen by the reader
 

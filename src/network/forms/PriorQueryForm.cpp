@@ -53,7 +53,7 @@ TPriorQueryForm::TPriorQueryForm(TPriorConfigManager& ConfigManager, QWidget* AO
       m_reference(new PriorReferencePanel),
       m_failure(MakeLabel("warning")) {
     setWindowTitle("Query previous studies");
-    // A dialog stands above the window that owns it, also when somebody opens a menu there.
+    // A dialog stays above the window that owns it, also when somebody opens a menu in that window.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     SetCloseOnEscape(true);
     auto* btnConfigure = new QPushButton("Configure");
@@ -264,5 +264,6 @@ void TPriorQueryForm::btnConfigureClick() {
     FConfigManager.ReloadConfigurations();
     TPriorConfigurationForm form(FConfigManager, this);
     if (FCurrentConfig) form.SetConfig(FCurrentConfig->QueryParams().Modality);
-    if (form.ShowModal() == QDialog::Accepted) emit OnQueryPriorArchive();  // by the new rules
+    // The new rules may find other studies.
+    if (form.ShowModal() == QDialog::Accepted) emit OnQueryPriorArchive();
 }

@@ -33,7 +33,7 @@ public:
 
 signals:
     void OnQueryPriorArchive();  ///< the reader wants a search, perhaps of another archive than before
-    void ArchiveChosen();        ///< another one than before; what was found elsewhere counts no more
+    void ArchiveChosen();        ///< another archive was chosen; results of the former one no longer count
     void OnRetrievePriorStudy(const TArrStudyInfo& StudyInfos);
 
 protected:

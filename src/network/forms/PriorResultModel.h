@@ -11,10 +11,10 @@ class PriorResultModel : public QAbstractTableModel {
 public:
     enum Column { Modality, Information, Date, Accession, Status };
     struct Texts {
-        QStringList columns;        ///< captions, in the order above
+        QStringList columns;        ///< captions, in the order of Column
         QString relevant, further;  ///< headings
         QString local, remote;      ///< where a study is
-        QString subsequent;         ///< hints
+        QString subsequent;         ///< hint for a study that followed the one on the screen
         /// Hints about values that differ. The index is the sum of name (1), sex (2) and birth date (4), or 0
         /// when only the ID differs.
         QStringList differences;

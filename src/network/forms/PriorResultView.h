@@ -28,5 +28,5 @@ private:
     void KeepOrder(const QItemSelection& selected, const QItemSelection& deselected);
 
     PriorResultModel* m_model;
-    QList<int> m_order;  ///< selected rows
+    QList<int> m_order;  ///< selected rows, in the order in which they were selected
 };

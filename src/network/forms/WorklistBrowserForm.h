@@ -63,7 +63,7 @@ private:
     QCheckBox *chkFrom, *chkTo;
     TDateField *m_dtFrom, *m_dtTo;
     QTreeView* vstWorklist;
-    QLabel* m_note;  ///< in place of rows
+    QLabel* m_note;  ///< text shown in place of rows
     QPushButton *btnToday, *btnOK;
     WorklistModel* m_model;
     WorklistModalities m_modalities;

@@ -3,7 +3,7 @@
 namespace {
 
 struct TagNames {
-    const char *tag, *expression;  // in the file
+    const char *tag, *expression;  // keys of the settings file
 };
 constexpr TagNames tagNames[] = {{"None", nullptr},
                                  {"StudyDescription", "MatchingStudy"},

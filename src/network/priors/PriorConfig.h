@@ -21,8 +21,9 @@ public:
     bool LoadOnlyLocal = false;  ///< nothing is fetched from the archive by itself
     bool SameAccessionNumber = false;
     bool FilterByModality = false;
-    QString BasedOnModality;  ///< the rules' own modality; "Default" takes that of the study on the screen
-    QString EqualModalities;  ///< others that count as the same, joined by "\"
+    /// Modality that the rules are for; "Default" takes that of the study on the screen.
+    QString BasedOnModality;
+    QString EqualModalities;  ///< other modalities that count as the same, joined by "\"
     int MaxAge = 730;         ///< days before the study on the screen; negative: any age
     int MaxNumberOfPriors = 3;
 
@@ -54,6 +55,6 @@ public:
 private:
     QString FName;
     TPriorMatchTag FMatchingTag = mtNone;
-    std::array<QString, 4> m_expressions;  ///< by tag
+    std::array<QString, 4> m_expressions;  ///< indexed by TPriorMatchTag
     TPriorQueryParams FQueryParams;
 };

@@ -3,12 +3,12 @@
 #include "database/StudyInfo.h"
 #include "network/priors/PriorQueryParams.h"
 
-/// Functions that compare a found study with the reference, the study whose earlier ones are wanted.
-
+/// The reference is the study whose earlier ones are wanted. A study that is at most this much later belongs
+/// to the same visit.
 constexpr int SubsequentSeconds = 30 * 60;
 
-/// What a reader should know before comparing. All but the first say that the study may be another patient's.
-/// A value that one of the two lacks counts as equal.
+/// What a reader should know before comparing a found study with the reference. All flags but the first say
+/// that it may be another patient's. A value that one of the two studies lacks counts as equal.
 enum PriorFlag { pfSubsequent = 1, pfOtherName = 2, pfOtherSex = 4, pfOtherBirthDate = 8, pfOtherID = 16 };
 int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference);
 

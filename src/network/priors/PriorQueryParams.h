@@ -9,7 +9,7 @@ struct TPriorQueryParams {
     QString PatientID;    ///< the key of the search
     QString PatientBirthDate;
     QString PatientSex;
-    QString Modality;  ///< the leading one; it chooses the configuration
+    QString Modality;  ///< the study's main modality; it chooses the configuration
     QString StudyDate, StudyTime;
     QString AccessionNumber;
     QString BodyPart;
@@ -20,7 +20,7 @@ struct TPriorQueryParams {
     QString RemoteIP, RemotePort, RemoteAET;
     QString LocalAET;
     QString CharacterSet;
-    QString DBFolder, ImageboxFolder;  ///< of the local database: another one has other studies
+    QString DBFolder, ImageboxFolder;  ///< folders of the local database
 
     int PNSimilarityThreshold = 3;            ///< letters by which two names may differ and count as similar
     bool IncludeSimilarPatientNames = false;  ///< also patients of the same birth date and a similar name

@@ -6,9 +6,9 @@
 #include "network/BackgroundRequest.h"
 #include "network/priors/PriorConfig.h"
 
-/// One search for the earlier studies of a patient: in the local database by ID, and by birth date and
-/// similar name when that is wanted, and the same in an archive. What it finds is divided by the rules of a
-/// configuration, newest first. A study that is in both places is listed once.
+/// One search for the earlier studies of a patient, in the local database and in an archive. It finds them by
+/// ID, and by birth date and similar name when that is wanted. The rules of a configuration divide them,
+/// newest first. A study that is in both places is listed once.
 ///
 /// The object works on a copy of the configuration. Deleting it ends the search without a call of
 /// OnTerminate. UI thread.

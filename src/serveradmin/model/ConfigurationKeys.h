@@ -18,7 +18,7 @@ struct ConfigurationKey {
     Value (*value)(DcmConfiguration&);
     int lower = 0;  ///< bounds of a number, both included
     int upper = 0;
-    std::optional<int> absent = {};  ///< what a missing or refused number becomes; without it the value stays
+    std::optional<int> absent = {};  ///< replaces a missing or refused number; without it the value stays
     bool flagAsDigit = false;        ///< written as "1" or "0" in place of "true" or "false"
 };
 

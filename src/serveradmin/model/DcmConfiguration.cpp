@@ -89,7 +89,7 @@ void writeRules(xmlparser& file, const DcmRoutingList& routing) {
 }  // namespace
 
 DcmConfiguration::DcmConfiguration() {
-    // In an installation for all users the server is a service, which belongs to none of them.
+    // In an installation for all users the server is a service (1), since it belongs to none of them.
     server.control.mode = Folders::isMachineWide() ? 1 : 0;
     server.general.database = GetDefaultDatabasePath();
     server.logging.logfile = GetLogPath() + "dicom.log";

@@ -5,7 +5,7 @@
 
 #include "serveradmin/model/DcmRoutingList.h"
 
-/// Everything that server.xml holds. The member's path is the place in the file: server.general.port is the
+/// Everything that server.xml holds. A member's path is the place in the file: server.general.port is the
 /// attribute "port" of the element "general" in "server". Values are read and changed directly;
 /// ConfigurationKeys.cpp has their bounds. One object belongs to one thread at a time.
 class DcmConfiguration {
@@ -26,7 +26,7 @@ public:
             uint16_t port = 104;
             std::string imagebox;   ///< empty: GetDefaultDatabasePath
             std::string database;   ///< empty: the image box; "direct": nothing is registered
-            int storageformat = 0;  ///< 0 in the syntax of storagexfer, 1 as received
+            int storageformat = 0;  ///< 0: in the syntax of storagexfer, 1: as received
             /// 0 explicit, 1 implicit, 2 JPEG, 3 JPEG 2000, 4 JPEG-LS, 5 RLE; all lossless.
             int storagexfer = 0;
 
@@ -39,14 +39,14 @@ public:
             bool operator==(const Control&) const = default;
         } control;
         struct AssocControl {
-            int mode = 2;  ///< 0 accept all, 1 implicit VR only, 2 the profile below
+            int mode = 2;  ///< 0 accept all, 1 implicit VR only, 2 as `profile` says
             std::string configfile;
             std::string profile = "Default";
 
             bool operator==(const AssocControl&) const = default;
         } assoccontrol;
         struct Advanced {
-            int acsetimeout = 30;  ///< seconds, as all times here
+            int acsetimeout = 30;  ///< seconds, like all time-outs here
             int dimsetimeout = 0;  ///< 0 waits without limit
             int sendtimeout = 60;
             int receivetimeout = 60;
@@ -89,7 +89,7 @@ public:
     struct AutoRouting {
         struct General {
             bool enabled = false;
-            int mode = 0;  ///< calling AE title: 0 the server's own, 1 the one below, 2 the sender's
+            int mode = 0;  ///< calling AE title: 0 the server's own, 1 `aetitle`, 2 the sender's
             std::string aetitle = "SERVER";
             int connectiontimeout = -1;
             int acsetimeout = 30;
@@ -129,8 +129,8 @@ public:
     /// Writes everything. On failure a former file stays as it was, and GetError tells the reason.
     bool Save(const std::string& path);
 
-    /// Replaces each value that still equals the one in `before` by the one in `now`, which another program
-    /// may have changed.
+    /// Takes over what another program may have changed: each value that still equals the one in `before`
+    /// gets the value in `now`.
     void FollowUnchanged(DcmConfiguration before, DcmConfiguration now);
 
     /// Keeps the digest of the password; an empty one removes it.
@@ -144,7 +144,7 @@ public:
     void SetError(const std::string& error) { m_error = error; }
 
     /// The folders in which images and database are stored, also when the settings leave them empty. The
-    /// database's can be "direct".
+    /// second can be "direct", when there is no database.
     std::string ImageBoxFolder() const;
     std::string DatabaseFolder() const;
 

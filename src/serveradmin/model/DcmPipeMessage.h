@@ -18,7 +18,7 @@ struct DcmPipeMessage {
     std::string GetText() const;
 
     QByteArray toBytes() const;
-    /// Bytes that are missing at the end count as zero.
+    /// Reads a message. Bytes that are missing at the end count as zero.
     static DcmPipeMessage fromBytes(const QByteArray& bytes);
 };
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-/// What one sender stores goes to one destination, in one transfer syntax.
+/// A rule: what one sender stores is sent to one destination, in one transfer syntax.
 struct DcmRoutingRule {
     std::string filteraet;  ///< calling AE title of the sender
     std::string aetitle;    ///< AE title of the destination
@@ -36,7 +36,7 @@ public:
     /// Removes the rules; the settings stay.
     void Clear() { rules.clear(); }
 
-    /// Replaces the target's rules by those for this calling AE title; its settings stay. False when there
+    /// Replaces the rules of `target` by those for this calling AE title; its settings stay. False when there
     /// are none.
     bool GetRoutingEntries(const std::string& callingAETitle, DcmRoutingList& target) const;
 
@@ -45,7 +45,7 @@ public:
     void SetRetries(int value) { retries = value; }
     void SetWaittime(int value) { waittime = value; }
 
-    /// Equal rules and settings; the error text does not count.
+    /// Compares rules and settings, not the error text.
     bool operator==(const DcmRoutingList& other) const;
 
 private:
@@ -57,6 +57,6 @@ private:
 /// The transfer syntaxes that rules may use, in the order in which people choose from them.
 const std::vector<E_TransferSyntax>& GetRoutingTransferSyntaxes();
 bool IsRoutingTransferSyntax(E_TransferSyntax syntax);
-/// From a UID or the toolkit's name; EXS_Unknown when there is no such syntax.
+/// The transfer syntax with this UID or toolkit's name; EXS_Unknown when there is none.
 E_TransferSyntax TransferSyntaxFromText(const std::string& text);
 std::string TransferSyntaxName(E_TransferSyntax syntax);

@@ -55,7 +55,8 @@ private:
     }
 };
 
-// The keys of one rule are numbered and can come in any order behind the one with the sender's title.
+// Reads the rules of an old routing file. The keys of one rule have its number. They can come in any order
+// after the one with the sender's title.
 class RoutingSection {
 public:
     explicit RoutingSection(DcmRoutingList& routing) : m_routing(routing) { m_routing.Clear(); }
@@ -98,7 +99,7 @@ private:
         if (const auto syntax = routedSyntax(text)) m_commonSyntax = syntax;
     }
 
-    // False when the entry belongs to another rule than the one under assembly, which is given up then.
+    // False when the entry belongs to another rule than the one being read. That rule is then given up.
     bool takeRuleKey(const KeyValueEntry& entry) {
         static constexpr const char* names[] = {"EXPORTFILTERAET", "EXPORTAET", "EXPORTIP", "EXPORTPORT",
                                                 "EXPORTTS"};
@@ -190,7 +191,7 @@ bool AreTitleAndPort(const std::string& aetitle, const std::string& port) {
 bool CreateNewConfiguration(const std::string& aetitle, const std::string& port) {
     if (!AreTitleAndPort(aetitle, port)) return false;
     DcmConfiguration configuration;
-    // All other settings stay. Without a file the defaults are written.
+    // Keeps all other settings. Without a file the defaults are written.
     if (QFileInfo::exists(QString::fromStdString(GetConfigurationFile())) && !configuration.LoadOwn())
         return false;
     configuration.server.general.aetitle = aetitle;

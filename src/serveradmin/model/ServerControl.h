@@ -7,7 +7,7 @@
 /// takes up to some ten seconds (a service half a minute), so it belongs into a worker thread.
 class ServerControl {
 public:
-    /// The steps and what can go wrong, by the numbers of their captions.
+    /// The steps and what can go wrong. The values are the numbers of their captions.
     enum Caption {
         NoCaption = -1,
         CannotStart = 103,
@@ -33,7 +33,7 @@ public:
     struct Result {
         Caption problem = NoCaption;
         Caption detail = NoCaption;
-        std::string reason;  ///< as the system or the server gave it
+        std::string reason;  ///< the reason as the system or the server gave it
 
         bool succeeded() const { return problem == NoCaption; }
     };
@@ -49,7 +49,7 @@ public:
     Result InstallService();
     Result UninstallService();
 
-    /// How the server of this installation starts: 1 when its service is installed.
+    /// How the server of this installation starts: 1 as a service, when that is installed, else 0.
     static int InstalledMode();
 
     /// Starts without waiting for the server's answer.

@@ -2,7 +2,7 @@
 
 #include <string>
 
-/// Folders are absolute, written with "/" and end with one.
+/// All folders here are absolute, written with "/", and end with "/".
 
 /// The machine's setting for the configuration folder, else the shared data folder.
 std::string GetConfigurationPath();
@@ -16,14 +16,15 @@ std::string GetDefaultDatabasePath();
 /// The file that Quorin and Steward share.
 std::string GetConfigurationFile();
 
-/// The text with a "/" at its end, unless it is empty or has one.
+/// Adds a "/" at the end, unless the text is empty or has one.
 std::string AddTrailingBackslash(const std::string& folder);
-/// A stored folder as the file system takes it: "\" becomes "/", with one at the end. Empty stays empty.
+/// Makes a stored folder readable for the file system: "\" becomes "/", and one is at the end. Empty stays
+/// empty.
 std::string StoredFolder(const std::string& text);
-/// A stored file name as the file system takes it: "\" becomes "/".
+/// Makes a stored file name readable for the file system: "\" becomes "/".
 std::string StoredPath(std::string text);
-/// The path of a stored file name. It is the file of that name in `folder` when the stored one is relative,
-/// or comes from another system or from the data folder that this one is a copy of.
+/// The path of a stored file name. It is the file of that name in `folder` when the stored path is relative,
+/// comes from another system, or is in the data folder from which the present one was copied.
 std::string StoredFile(const std::string& text, const std::string& folder);
 /// Creates the folder, and its parents if `withParents` is set. True when it exists afterwards and can be
 /// written. A relative folder is refused.

@@ -45,8 +45,8 @@ void takeOver(QList<ServerNotice>& former, ServerNotice& notice) {
     });
 }
 
-// When there is no room, the lightest notices are removed first. Devices send refused objects again, but
-// nobody repeats copies that are missing elsewhere.
+// How much a notice matters. When there is no room, those with the lowest weight are removed first. Devices
+// send refused objects again, but nobody repeats copies that are missing elsewhere.
 int weight(const ServerNotice& notice) {
     return notice.kind == ServerNotice::objectsRefused ? 0
            : notice.kind == ServerNotice::notForwarded ? 2

@@ -8,11 +8,11 @@
 /// objects, that copies were not sent on. The server writes them into a file beside its configuration, where
 /// each user's viewer finds the new ones.
 struct ServerNotice {
-    QString kind;        ///< one of the names below
-    QStringList values;  ///< as listed behind each name
+    QString kind;        ///< one of the kinds below
+    QStringList values;  ///< in the order that is given behind each kind
     qint64 time = 0;     ///< milliseconds since 1970; grows from notice to notice
 
-    // Names, and their values.
+    // The kinds of notices, and their values.
     static constexpr char portTaken[] = "PortTaken";                        ///< port
     static constexpr char cannotStart[] = "CannotStart";                    ///< reason
     static constexpr char configurationDamaged[] = "ConfigurationDamaged";  ///< file
@@ -23,9 +23,9 @@ struct ServerNotice {
     static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
 
     static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
-    static constexpr char nodeSilent[] = "NodeSilent";              ///< destination, for a day
+    static constexpr char nodeSilent[] = "NodeSilent";  ///< destination that has been silent for a day
 
-    /// Makes the file. Call at the server's start, while there is room on the disc.
+    /// Makes the file of the notices. Call at the server's start, while there is room on the disc.
     static void Prepare();
     /// Adds a notice. Notices that differ only in their number become one, with the sum. From any thread.
     static void Tell(const char* kind, const QStringList& values);

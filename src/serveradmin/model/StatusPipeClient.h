@@ -14,8 +14,8 @@ enum DcmPipeResult : uint32_t {
     PipeCannotRead = 0xF010
 };
 
-/// Sends one request to a server on this computer and waits for its reply: 1 second, for a stop 5 seconds.
-/// `errorText` is written on failure only. May be called from any thread.
+/// Sends one request to a server on this computer and waits up to 1 second for its reply, for a stop up to 5
+/// seconds. `errorText` is written on failure only. May be called from any thread.
 DcmPipeResult SendPipeRequest(std::string& errorText, const std::string& pipeName,
                               const DcmPipeMessage& request, DcmPipeMessage& reply);
 
@@ -28,5 +28,5 @@ bool IsServerRunning();
 /// True when the storage server answers, even that it is not ready: it runs and has its port.
 bool IsServerThere();
 
-/// 0 application, 1 service. False when the server does not run or does not tell.
+/// Sets `mode` to 0 for an application, 1 for a service. False when the server does not run or does not tell.
 bool GetServerMode(int& mode);

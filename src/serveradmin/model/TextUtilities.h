@@ -22,8 +22,7 @@ struct KeyValueSection {
 /// False when the file cannot be opened.
 bool ReadKeyValueFile(const std::string& path, std::vector<KeyValueSection>& sections);
 
-/// The text behind the first "=" of a line: with `compact` without any white space, else trimmed at both
-/// ends.
+/// The text behind the first "=" of a line. With `compact` it has no white space, else none at both ends.
 std::string GetLineValue(const std::string& line, bool compact);
 
 /// Appends every line of a text file, without its line end. False when the file cannot be opened.
@@ -34,5 +33,5 @@ bool ReadTextLines(const std::string& path, std::vector<std::string>& lines);
 int TextToInteger(const char* text);
 
 std::string WideToUtf8(std::u16string_view text);
-/// Bytes that are no valid UTF-8 become replacement characters.
+/// Converts UTF-8. Bytes that are not valid become replacement characters.
 std::u16string Utf8ToWide(std::string_view text);

@@ -2,8 +2,7 @@
 
 #include <string>
 
-/// The root below which this installation makes its UIDs: its own, else the toolkit's. Without a dot at the
-/// end.
+/// The root for the UIDs that this installation makes: its own, else the toolkit's. It has no dot at the end.
 std::string GetUidRoot();
 
 /// A valid UID below the root that is the same for the same text, in every installation with this root.

@@ -8,8 +8,8 @@
 #include "platform/SharedFolder.h"
 #include "serveradmin/model/ServerFolders.h"
 
-// The first line of each file names the node. Then comes a line with the study for each object that joins
-// ("+") or is done with ("-").
+// The format of the notes: the first line of a file names the node. Each object that has to be sent adds a
+// line "+" with its study, and each that is done a line "-".
 
 namespace {
 
@@ -30,7 +30,8 @@ WaitingCopies::~WaitingCopies() {
     QFile::remove(m_file);
 }
 
-// The file is opened for each line: thousands can wait, and each open file would take the place of a sender.
+// Appends a line to the file. The file is opened for each line, since thousands of notes can exist, and each
+// open file would take the place of a sender.
 void WaitingCopies::note(const std::string& line) const {
     QFile file(m_file);
     if (SharedFolder::open(file, QFile::Append | QFile::Unbuffered)) file.write((line + '\n').c_str());

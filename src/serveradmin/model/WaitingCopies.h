@@ -4,10 +4,10 @@
 #include <QString>
 #include <string>
 
-/// Notes the copies of one received association that one node is still to get, in a file beside the server's
+/// Notes which copies of one received association one node has still to get, in a file beside the server's
 /// configuration. So a server that was killed reports at its next start what never arrived, and Steward knows
-/// what a restart would give up. Nothing is sent by these notes. The owner of an object guards it; the files
-/// can be read at any time.
+/// what a restart would give up. The notes are for people only: nothing is sent because of them. One thread
+/// at a time uses an object; the files can be read at any time.
 class WaitingCopies {
 public:
     struct Copies {
@@ -22,7 +22,7 @@ public:
     void Add(const std::string& study);
     void Remove(const std::string& study);
 
-    /// All that wait now, by node and study.
+    /// All copies that wait now, by node and study.
     static QList<Copies> All();
     /// Returns the copies that a former server has left, and deletes the notes. Call at a server's start.
     static QList<Copies> TakeFormer();

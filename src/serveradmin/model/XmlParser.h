@@ -7,10 +7,10 @@ class TiXmlDocument;
 class TiXmlElement;
 class TiXmlNode;
 
-/// A configuration file as a tree of three levels: the root, its sections, their groups; values are
-/// attributes of a group, lists are the children of a group. Names are compared exactly; of several equal
-/// ones the first counts. Texts that are returned live until the document is changed. To be used by one
-/// thread at a time.
+/// A configuration file as a tree of three levels: the root, its sections, their groups. Values are
+/// attributes of a group, and a list is a group with children. Names are compared exactly; of several equal
+/// ones the first counts. A returned text is valid until the document is changed. To be used by one thread at
+/// a time.
 class xmlparser {
 public:
     xmlparser();
@@ -18,7 +18,7 @@ public:
 
     /// False when the file cannot be read as XML or holds nothing.
     bool loadFile(const std::string& path);
-    /// Replaces the file as a whole: on failure the former one stays as it was, and `reason` tells why.
+    /// Writes the file. On failure a former one stays as it was, and `reason` tells why.
     bool saveFile(const std::string& path, std::string* reason = nullptr) const;
 
     /// Null when there is no root element.
@@ -26,9 +26,9 @@ public:
     /// Names the root element and creates it where it is missing.
     void setRoot(const char* name);
 
-    /// Null when any step of the way is missing.
+    /// The attribute's value; null when section, group or attribute is missing.
     const char* getAttribute(const char* section, const char* group, const char* attribute) const;
-    /// The attribute of a list's child; children of every kind, comments too, count for the index.
+    /// An attribute of a list's child. Children of every kind, comments too, count for `index`.
     const char* getChildAttribute(const char* section, const char* list, int index,
                                   const char* attribute) const;
     int getNumberOfChilds(const char* section, const char* list) const;

@@ -9,13 +9,13 @@ class DcmConfiguration;
 /// what the user has changed when the sheet is closed with OK.
 class CAdminPage : public QWidget {
 public:
-    /// `title` is the number of its text.
+    /// `title` is the number of the page's caption.
     CAdminPage(CAdminSheet* sheet, int title);
 
     int TitleCaption() const { return m_title; }
 
     virtual void SetCaptions() = 0;
-    /// Enables what can be used now; with `load` the controls first take the configuration's values.
+    /// Enables the controls that can be used now. With `load` they first take the configuration's values.
     virtual void UpdateControls(bool /*load*/) {}
     /// Called when the user has gone to the page from another one.
     virtual void OnSetActive() {}

@@ -73,8 +73,8 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     auto* buttons = new TButtonRow;
     m_cancel = buttons->AddButton("btnCancel", {});
     m_ok = buttons->AddMainButton("btnOK", {});
-    // A click on OK leaves the focus in the field. Otherwise a number field would correct a wrong entry
-    // before anybody has seen it.
+    // The button takes no focus when it is clicked. Otherwise a number field would lose it, and correct a
+    // wrong entry before anybody has seen it.
     m_ok->setFocusPolicy(Qt::TabFocus);
     connect(m_cancel, &QPushButton::clicked, this, &CAdminSheet::reject);
     connect(m_ok, &QPushButton::clicked, this, &CAdminSheet::OnOK);
@@ -84,8 +84,8 @@ CAdminSheet::CAdminSheet(QWidget* AOwner)
     MakePages();
     UpdateLanguage();
     for (CAdminPage* page : m_allPages) page->UpdateControls(true);
-    // Queued, since a page may refuse to be left, and the tree cannot go back while it still reports the
-    // change.
+    // The connection is queued, since a page may refuse to be left, and the tree cannot go back while it
+    // still reports the change.
     connect(m_tree, &QTreeWidget::currentItemChanged, this, &CAdminSheet::ShowChosenPage,
             Qt::QueuedConnection);
     SizeToPages();
@@ -174,7 +174,7 @@ void CAdminSheet::SizeToPages() {
     for (const CAdminPage* page : m_allPages) page->layout()->activate();
     m_pages->updateGeometry();
     layout()->activate();
-    constexpr QSize frame(40, 80);  // of the window, and what the desktop keeps for itself
+    constexpr QSize frame(40, 80);  // room for the window's frame and for the bars of the desktop
     resize(sizeHint().boundedTo(screen()->availableSize() - frame));
     CenterOnMonitorFromMousePosition();
 }
@@ -210,7 +210,8 @@ bool CAdminSheet::IsModified() const {
     return !m_saved || !(*m_saved == m_config);
 }
 
-// The file as it is now, whoever has changed it since this window opened; nothing when it cannot be read.
+// The settings that are in the file now, whoever has changed it since this window opened. Nothing when it
+// cannot be read.
 std::optional<DcmConfiguration> CAdminSheet::PresentFile() {
     DcmConfiguration file;
     const QString path = GetConfigurationFilePath();
@@ -243,10 +244,10 @@ void CAdminSheet::OnOK() {
     if (!IsModified() || (MayTakeEffect() && SaveAndRestart())) accept();
 }
 
-// Saves only when the server could be stopped. One that goes on would take the settings at some later start,
-// when nobody expects it.
+// Saves only when the server could be stopped. A server that goes on would take the settings at some later
+// start, when nobody expects it.
 bool CAdminSheet::SaveAndRestart() {
-    const bool wasThere = AskServer(PipeIsRunning) != PipeCannotOpen;  // perhaps without an answer
+    const bool wasThere = AskServer(PipeIsRunning) != PipeCannotOpen;  // true also when it gives no answer
     if (wasThere && !RunServerControl(ServerControlRequest::Stop)) return false;
     const bool isSaved = Save();
     if (isSaved || wasThere) RunServerControl(ServerControlRequest::Restart);

@@ -20,8 +20,8 @@ class QTreeWidget;
 ///                 Cancel   OK
 ///
 /// The pages work on one configuration. OK writes it to server.xml and restarts the server, when anything has
-/// changed; Cancel changes nothing. A stored password is asked for first: without it only the server's status
-/// is shown.
+/// changed; Cancel changes nothing. When there is a password, the window asks for it first. Without it only
+/// the server's status is shown.
 class CAdminSheet : public TNyCustomForm {
     Q_OBJECT
 public:
@@ -38,7 +38,7 @@ public:
     /// The path of server.xml. Makes its folder when it is missing.
     static QString GetConfigurationFilePath();
 
-    /// Starts the server, or starts it again, with the configuration as it is now; saves that first.
+    /// Saves the configuration as it is now, and starts the server with it, or starts it again.
     void RequestServerStart();
     /// True when the server does not run any more.
     bool RequestServerStop();
@@ -65,7 +65,7 @@ private:
     bool RunServerControl(ServerControlRequest::Action action, int newMode = 0);
 
     DcmConfiguration m_config;
-    std::optional<DcmConfiguration> m_saved;  ///< as it stands in the file; nothing while that is unknown
+    std::optional<DcmConfiguration> m_saved;  ///< the settings in the file; nothing while they are unknown
     bool m_fileIsUnreadable = false;
     const CCaptionTable m_captions;
     bool m_locked = false;

@@ -1,6 +1,6 @@
 #include "serveradmin/steward/CaptionTable.h"
 
-// A text that the language file does not replace is known on the screen by its mark "(*)".
+// The mark "(*)" shows on the screen that the language file does not replace this text.
 const std::map<int, const char*>& BuiltInCaptions() {
     static const std::map<int, const char*> captions{
         {0, "Steward for Tessaro (*)"},

@@ -3,11 +3,11 @@
 #include <QString>
 #include <map>
 
-/// Every text that Steward shows, by its number: English ones are built in, those of the language file
-/// replace them. A built-in text ends with "(*)", so that a missing one is seen on the screen.
+/// Every text that Steward shows, by its number. The English ones are built in, and those of the language
+/// file replace them. A built-in text ends with "(*)", so that a missing one is seen on the screen.
 class CCaptionTable {
 public:
-    /// Takes the texts of the language file in use; says so when there is none.
+    /// Loads the texts of the language file. Shows a message when there is no such file.
     CCaptionTable();
 
     void SetDefaults();
@@ -15,7 +15,7 @@ public:
     /// nothing; a missing file changes nothing either.
     void Load(const QString& path);
 
-    /// "???" for an unknown number.
+    /// The text with this number; "???" when there is none.
     QString GetCaption(int id) const;
     bool HasCaption(int id) const { return m_captions.contains(id); }
     /// Replaces the marks for line breaks in the text.

@@ -15,8 +15,8 @@ int finished(bool done, const std::string& failure) {
     return done ? 0 : 1;
 }
 
-// A running server is started again with the new values, in its present mode. Nothing changes when it cannot
-// be stopped: it would take them at some later start, when nobody expects it.
+// Changes the server's AE title and port. A running server is started again with them, in its present mode.
+// When it cannot be stopped, nothing changes: it would take them at some later start, when nobody expects it.
 int SetTitleAndPort(const std::string& title, const std::string& port) {
     if (!AreTitleAndPort(title, port))
         return finished(false, "A title has 1 to 16 letters, a port is a number from 1 to 65535.");

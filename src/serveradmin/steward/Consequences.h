@@ -4,8 +4,8 @@
 
 class QWidget;
 
-/// Questions before a change takes effect. Each is asked only when there is something to lose, with "No"
-/// preselected. False when the user does not want the change.
+/// Questions to the user before a change takes effect. Each is asked only when there is something to lose,
+/// with "No" preselected. They return false when the user does not want the change.
 namespace Consequences {
 
 /// The server is going to end, and copies that it has not sent on yet will not be sent.

@@ -4,8 +4,8 @@
 #include <QLineEdit>
 #include <QSpinBox>
 
-// Fields that Steward's pages and dialogs share. The wheel scrolls the page, and never changes a number or
-// list under the mouse that nobody has clicked.
+// Fields that Steward's pages and dialogs share. The wheel scrolls the page. It changes a number or list
+// under the mouse only when somebody has clicked it.
 
 class CNumberEdit : public QSpinBox {
     Q_OBJECT
@@ -25,8 +25,8 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
 };
 
-/// Lets a field take up to 16 characters from the blank to "~" without "\". Anything else is refused with a
-/// beep.
+/// Lets a field take up to 16 characters of ASCII, without "\" and control characters. Anything else is
+/// refused with a beep.
 void AcceptAETitle(QLineEdit* edit);
 /// Lets a field take only the name or address of a computer.
 void AcceptHost(QLineEdit* edit);

@@ -27,7 +27,7 @@ QVBoxLayout* pageLayout(QWidget* page) {
 
 }  // namespace
 
-/// Blue and filled while something runs, else a red ring.
+/// A filled blue circle while something runs, else a red ring.
 class CAdminPageGeneralStatus::Bullet : public QWidget {
 public:
     Bullet() { setFixedSize(16, 16); }
@@ -149,7 +149,7 @@ void CAdminPageGeneralPassword::SetCaptions() {
     }
 }
 
-// Dots stand for a stored password: there is no text that could be taken for a new one.
+// Shows a stored password as dots that are no text, so that nothing can be taken for a new password.
 void CAdminPageGeneralPassword::UpdateControls(bool load) {
     const bool stored = Configuration().HasPassword();
     if (load) m_enabled->setChecked(stored);
@@ -194,7 +194,7 @@ void CAdminPageServerControl::SetCaptions() {
     for (size_t mode = 0; mode < m_modes.size(); ++mode) m_modes[mode]->setText(Caption(2301 + int(mode)));
 }
 
-// Shows the mode that is in effect, which need not be the one that was clicked.
+// Ticks the mode that is in effect. It need not be the one that was clicked.
 void CAdminPageServerControl::UpdateControls(bool) {
     m_modes[Configuration().server.control.mode == 1 ? 1 : 0]->setChecked(true);
 }

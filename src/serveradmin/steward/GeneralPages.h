@@ -16,9 +16,9 @@ class CAdminPageGeneralStatus : public CAdminPage {
 public:
     explicit CAdminPageGeneralStatus(CAdminSheet* sheet);
 
-    /// Without the password the state is shown and nothing can be done.
+    /// With `locked`, since the password was not given, the page shows the state, and nothing can be done.
     void SetLocked(bool locked) { m_locked = locked; }
-    /// Asks the server again.
+    /// Asks the server for its state and shows it.
     void UpdateStatus();
 
     void SetCaptions() override;
@@ -30,7 +30,7 @@ private:
     void ShowLog();
 
     bool m_locked = false;
-    std::array<Bullet*, 4> m_bullets;  ///< server, association profiles, overflow, auto-routing
+    std::array<Bullet*, 4> m_bullets;  ///< for server, association profiles, overflow and auto-routing
     std::array<QLabel*, 4> m_labels;
     QPushButton *m_showLog, *m_start, *m_stop;
 };

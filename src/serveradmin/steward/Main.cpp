@@ -28,7 +28,8 @@ bool hasDisplay() {
 }
 
 /// Reports a failure before there is a window. A user who has started the program from a menu sees no
-/// terminal, and gets a message. With arguments it was started by a program, which waits for its end.
+/// terminal, and gets a message. When there are arguments, a program has started this one and waits for its
+/// end, so no message appears.
 int fail(int argc, char** argv, const QString& reason) {
     fprintf(stderr, "%s\n", qPrintable(reason));
     if (argc > 1 || !hasDisplay()) return 1;
@@ -47,7 +48,7 @@ qint64 bringToFront(const MailMessage& message) {
 
 int runWindows(int argc, char** argv) {
     const std::unique_ptr<QApplication> application = OpenDisplay(argc, argv);
-    setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    setlocale(LC_NUMERIC, "C");  // the application object has set the user's number format
     Mailbox mailbox(mailboxClass, bringToFront);
     if (!mailbox.open()) TLogger::getInstance()->LogError(mailbox.errorString(), "Mailbox");
     TNyInfo* info = TConfig::GetInstance()->GetInfo();
@@ -68,7 +69,7 @@ int main(int argc, char** argv) {
     if (!Installation::prepare(&error)) return fail(argc, argv, error);
     TLogger::getInstance()->SetDailyFile(TConfig::GetInstance()->GetInfo()->LogDir(), "Steward");
     TLogger::getInstance()->AddDestination(TLogger::ToFile);
-    // While one Steward runs, a second one shows its window and ends.
+    // Only one Steward runs. A second one shows the window of the first and ends.
     InstanceLock lock(Messages::stewardLock);
     if (!lock.lock()) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());

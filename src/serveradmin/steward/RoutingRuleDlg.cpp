@@ -53,7 +53,7 @@ CRoutingRuleDlg::CRoutingRuleDlg(const CCaptionTable& captions, const DcmRouting
         m_host->setText(QString::fromStdString(rule->host));
     }
     m_port->setValue(rule ? rule->port : defaultPort);
-    // Uncompressed: every node takes that, and nothing is lost.
+    // A new rule sends uncompressed images: every node takes them, and nothing is lost.
     m_syntax->setCurrentIndex(m_syntax->findData(int(rule ? rule->syntax : EXS_LittleEndianExplicit)));
 }
 

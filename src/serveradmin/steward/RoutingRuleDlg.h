@@ -12,8 +12,8 @@ class QLineEdit;
 class CRoutingRuleDlg : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Without a rule the dialog begins with an empty one that has the usual port and no compression. A rule
-    /// for the same sender and AE title as one of the others is refused.
+    /// Without a `rule` the dialog begins with an empty one that has the usual port and no compression. A
+    /// rule for the same sender and AE title as one of the `others` is refused.
     CRoutingRuleDlg(const CCaptionTable& captions, const DcmRoutingRule* rule,
                     const std::vector<DcmRoutingRule>& others, QWidget* AOwner);
 

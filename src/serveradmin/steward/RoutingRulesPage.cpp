@@ -149,7 +149,7 @@ void CAdminPageRoutingRules::Delete() {
         m_rules->Remove(row);
 }
 
-// A rule that is refused is reported and left out; its row stays.
+// Gives the rules to the configuration. One that is refused is reported and left out, and its row stays.
 void CAdminPageRoutingRules::OnApply() {
     DcmRoutingList& routing = Configuration().routing;
     if (routing.rules == m_rules->Rules()) return;

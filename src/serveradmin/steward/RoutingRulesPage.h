@@ -21,7 +21,7 @@ private:
     void Add();
     void Edit();
     void Delete();
-    /// -1 unless exactly one rule is selected.
+    /// The selected row; -1 unless exactly one is selected.
     int SelectedRow() const;
 
     Model* m_rules;

@@ -88,7 +88,7 @@ void CServerControlDlg::ShowFailure(const ServerControl::Result& failure) {
     if (m_captions.HasCaption(failure.detail)) details << m_captions.GetCaption(failure.detail);
     if (!failure.reason.empty()) details << QString::fromStdString(failure.reason);
     if (!m_request.otherwise.isEmpty()) details << m_request.otherwise;
-    // When the server ended at once, only its log says why.
+    // A server that ended at once has told its reason only to its log.
     if (failure.problem == ServerControl::CannotStart && details.isEmpty())
         details << QString::fromStdString(GetLogPath());
     ShowMessage(this, {.text = m_captions.GetCaption(failure.problem),

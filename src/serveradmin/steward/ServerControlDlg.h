@@ -19,7 +19,7 @@ struct ServerControlRequest {
     Action action = Stop;
     int currentMode = 0;
     int newMode = 0;         ///< for SwitchMode only
-    QString otherwise = {};  ///< shown with a failure: how an administrator can do it
+    QString otherwise = {};  ///< how an administrator can do it; shown with a failure
 
     /// Takes all steps, even after one has failed, and returns the failures. Call on a worker thread.
     std::vector<ServerControl::Result> CarryOut(const std::function<void(ServerControl::Caption)>& progress);
@@ -35,7 +35,7 @@ public:
 
     void UpdateLanguage() override;
     void reject() override {}
-    /// Call after ShowModal.
+    /// Whether the request has succeeded. Call after ShowModal.
     bool HasSucceeded() const { return m_failures.empty(); }
 
 protected:
@@ -48,7 +48,7 @@ private:
 
     const CCaptionTable& m_captions;
     ServerControlRequest m_request;
-    std::vector<ServerControl::Result> m_failures;  ///< used only by the thread until it has finished
+    std::vector<ServerControl::Result> m_failures;  ///< only the thread uses it until the thread has finished
     std::unique_ptr<QThread> m_thread;
     QLabel* m_step;
     QProgressBar* m_progress;

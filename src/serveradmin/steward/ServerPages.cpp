@@ -63,7 +63,7 @@ QList<SettingRow> advancedRows() {
                                             {.value = 1, .text = caption(2521)}};
     const QList<SettingChoice> lengths{{.value = 0, .text = caption(2522)},
                                        {.value = 1, .text = caption(2523)}};
-    constexpr int maxThreads = 100;  // the server takes no more
+    constexpr int maxThreads = 100;  // the most that the server allows
     // clang-format off
     return {
         {.kind = Row::Heading, .text = caption(2528)},
@@ -171,7 +171,7 @@ QList<SettingRow> CAdminPageServerGeneral::Rows(CAdminPageServerGeneral* page) {
     // clang-format on
 }
 
-// Lets the user choose a folder. The other field gets the same path if it is empty.
+// Lets the user choose a folder for one of two fields. The other gets the same path if it is empty.
 void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
     QString folder = edit->text();
     if (!SelectFolder(Caption(title), {}, folder)) return;
@@ -182,8 +182,8 @@ void CAdminPageServerGeneral::ChooseFolder(QLineEdit* edit, int title) {
     }
 }
 
-// A database without an entry is in the image box. When another image box is chosen, its present folder is
-// written, so that it stays there.
+// A database whose entry is empty is in the image box. When another image box is chosen, the present folder
+// of the database is written, so that it stays there.
 void CAdminPageServerGeneral::OnApply() {
     if (FieldOf("imagebox").IsTouched() && Configuration().server.general.database.empty())
         FieldOf("database").shown = {};
@@ -204,8 +204,8 @@ bool CAdminPageServerGeneral::OnKillActive() {
     return true;
 }
 
-// The running server holds its own port, so only another one is tried. A service may open ports that its
-// administrator may not.
+// Whether the server can open the port. Only a new one is tried, since the running server holds its own. A
+// service may open ports that its administrator may not.
 bool CAdminPageServerGeneral::IsPortUsable() {
     const Field& field = FieldOf("port");
     const int port = field.read().toInt();
@@ -269,7 +269,7 @@ CAdminPageOverflowGeneral::CAdminPageOverflowGeneral(CAdminSheet* sheet)
 
 CAdminPageRoutingGeneral::CAdminPageRoutingGeneral(CAdminSheet* sheet)
     : CSettingsPage(sheet, 41, routingRows()) {
-    // A negative number means that there is no limit; then the box is not ticked.
+    // A negative number in the file means that there is no limit. The box is then not ticked.
     constexpr int usual = 30;
     auto* box = qobject_cast<QCheckBox*>(FieldOf("connectiontimeoutOn").control);
     Field& timeout = FieldOf("connectiontimeout");

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int columns = 4;
 
-/// Makes a button that shares its line as high as the field beside it.
+/// Makes a button as high as the field beside it in the same line.
 void alignWithField(QAbstractButton* button, const SettingRow& row) {
     if (row.span == columns) return;
     QLineEdit field;
@@ -75,7 +75,7 @@ CSettingsPage::CSettingsPage(CAdminSheet* sheet, int title, const QList<SettingR
     whole->addStretch(1);
 }
 
-// Places a control to the right of the last one, or in the next line when this one is full.
+// Places a control to the right of the last one, or in the next line when the present one is full.
 void CSettingsPage::Place(QGridLayout& grid, const SettingRow& row) {
     if (m_column + row.span > columns) {
         ++m_line;
@@ -93,7 +93,7 @@ void CSettingsPage::Place(QGridLayout& grid, const SettingRow& row) {
     } else {
         QWidget* control = AddControl(row);
         Field& field = m_fields.back();
-        // A list without a label belongs to the line above it.
+        // A list without a label is part of the line above it, and uses the text of that line.
         if (row.text.isEmpty()) m_texts.emplace_back(m_texts.back().first, field.control);
         if (row.kind == SettingRow::Check || row.text.isEmpty()) {
             grid.addWidget(control, m_line, m_column, 1, row.span, Qt::AlignBottom);

@@ -26,7 +26,7 @@ struct SettingText {
 struct SettingChoice {
     QVariant value;
     SettingText text = {};
-    const char* name = nullptr;  ///< shown in every language, in place of a text
+    const char* name = nullptr;  ///< a name that is shown in every language, in place of a text
 };
 
 /// One line of a page's table: a control, its text, and the value of server.xml that it shows.
@@ -35,18 +35,18 @@ struct SettingRow {
 
     Kind kind = Heading;
     SettingText text = {};
-    const char* key = nullptr;  ///< "server/general@port"; a control without one is the page's own affair
+    const char* key = nullptr;  ///< "server/general@port"; null when the page itself handles the control
     int span = 4;               ///< of four columns
-    int value = 0;              ///< what a radio button stands for; those of one key belong together
+    int value = 0;  ///< the value that a radio button stands for; buttons with the same key belong together
     QList<SettingChoice> choices = {};
-    int highest = 0;       ///< a limit below that of the key
-    int lowest = INT_MIN;  ///< below it the page cannot be left, whatever the key allows
+    int highest = 0;       ///< the highest number that the page takes, when the key allows more
+    int lowest = INT_MIN;  ///< the page cannot be left with a lower number, whatever the key allows
     /// The control can be used only while the one named `enabledBy` has the value `enabledWhen`.
     const char* enabledBy = nullptr;
     QVariant enabledWhen = true;
     int missing = 0;  ///< caption that is shown when the page is left without an entry here
-    std::function<void(QLineEdit*)> choose = {};  ///< behind the button "..."
-    const char* name = nullptr;                   ///< of the control; without one that of the attribute
+    std::function<void(QLineEdit*)> choose = {};  ///< called by the button "..."
+    const char* name = nullptr;                   ///< name of the control; null: that of the attribute
 };
 
 /// A page that consists of SettingRows. Only what the user has changed is written back, so that a value which
@@ -67,14 +67,15 @@ protected:
         QWidget* control = nullptr;
         QLabel* label = nullptr;
         QButtonGroup* group = nullptr;
-        std::function<QVariant()> read = {};  ///< invalid while nothing is chosen
+        /// Returns the control's value; invalid while nothing is chosen.
+        std::function<QVariant()> read = {};
         std::function<void(const QVariant&)> show = {};
         QVariant shown = {};  ///< what the control held after loading
 
         bool IsTouched() const { return read() != shown; }
     };
 
-    /// The field of a control by its name; it must exist.
+    /// The field whose control has this name. It must exist.
     Field& FieldOf(const QString& name);
 
 private:
