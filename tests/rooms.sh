@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# Only a few rooms may use each foreign library. The include paths keep the suite's own rooms apart, but every room sees
-# the libraries in /usr/include. So this compares the include lines with the rooms that may have them.
+# Only a few rooms, the folders of src, may use each foreign library. The include paths keep the suite's own
+# rooms apart, but every room sees the libraries in /usr/include. So this script compares the include lines
+# with the rooms that may have them.
 set -u
 cd "$(dirname "$(readlink -f "$0")")/../src"
 

@@ -7,7 +7,7 @@
 #include "support/FreePort.h"
 #include "support/TestInstallation.h"
 
-/// Quorin in an installation of its own, as a process that others talk to.
+/// Runs the storage server Quorin in an installation of its own, as a process that others talk to.
 class QuorinProcess {
 public:
     /// Writes server.xml with a free port and what `change` does to it, and starts the server. Throws
@@ -37,7 +37,7 @@ public:
     /// The lines that sqlite3 prints for a statement on the study database.
     QStringList query(const QString& sql) const;
 
-    /// Sends with DCMTK's storescu. Result: its exit code.
+    /// Sends with DCMTK's storescu and returns its exit code.
     int send(const QStringList& files, const QStringList& options = {}) const;
 
 private:

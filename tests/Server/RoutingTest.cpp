@@ -45,7 +45,8 @@ bool happens(const std::function<bool()>& condition) {
 
 class RoutingTest : public testing::Test {
 protected:
-    // Sets a rule that sends the objects of CT1 on to this port. Failed attempts are repeated at once.
+    // Sets a rule by which a node on this port gets what the device CT1 sends. Failed attempts are repeated
+    // at once.
     static void route(DcmConfiguration& c, int port, E_TransferSyntax syntax = EXS_LittleEndianExplicit) {
         c.autorouting.general.enabled = true;
         c.autorouting.logging.loglevel = 10000;
@@ -179,7 +180,7 @@ TEST_F(RoutingTest, NodesGetTheSyntaxTheyTake) {
     struct Case {
         const char* what;
         Phantom::Kind kind;
-        QString sentAs;  // the syntax in which the server receives it
+        QString sentAs;  // the syntax in which the server receives the object
         E_TransferSyntax rule;
         QStringList accepted;
         QString received;

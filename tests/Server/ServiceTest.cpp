@@ -157,7 +157,7 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("<Quorin><server>");
     file.close();
-    m_server.start();  // with the last good settings
+    m_server.start();  // the server uses the last good settings
     EXPECT_TRUE(m_server.stop());
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::configurationDamaged);
 

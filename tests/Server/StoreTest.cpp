@@ -37,14 +37,14 @@ QByteArray element(quint16 group, quint16 number, const QByteArray& value) {
     return RawDicomPeer::element(group, number, value);
 }
 
-// A small object with these UIDs, in implicit little endian.
+// The bytes of a small object with these UIDs, in implicit little endian.
 QByteArray object(const QByteArray& study, const QByteArray& series, const QByteArray& instance,
                   const QByteArray& more = {}) {
     return element(8, 0x16, ctImage) + element(8, 0x18, instance) + element(0x20, 0xd, study) +
            element(0x20, 0xe, series) + more;
 }
 
-// Sequences of one item, inside each other.
+// The bytes of `depth` sequences inside each other, of one item each.
 QByteArray nested(int depth) {
     const QByteArray sequence("\x08\x00\x40\x11\xff\xff\xff\xff", 8),
         item("\xfe\xff\x00\xe0\xff\xff\xff\xff", 8);

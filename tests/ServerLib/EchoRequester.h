@@ -7,7 +7,7 @@
 
 #include "ServerLib/DcmBaseSCU.h"
 
-/// A requester that knows C-ECHO alone.
+/// A requester whose only command is C-ECHO.
 class EchoRequester : public DcmBaseSCU {
 public:
     EchoRequester() : DcmBaseSCU("test") {}

@@ -20,7 +20,7 @@ bool echoWorks(int port) {
            requester.echo().good() && requester.CloseAssociation(EC_Normal).good();
 }
 
-// Result, source and reason of an A-ASSOCIATE-RJ; nothing when the request was not rejected.
+// The values of result, source and reason in an A-ASSOCIATE-RJ; nothing when the request was not rejected.
 std::vector<int> rejection(int port, const QByteArray& request) {
     RawDicomPeer peer(port);
     peer.send(request);
@@ -124,7 +124,8 @@ TEST(ListenerTest, OneAfterTheOther) {
     for (size_t i = 0; i < peers.size(); ++i) {
         EXPECT_EQ(peers[i]->receivePdu().left(1), "\x02");
         if (i + 1 < peers.size()) {
-            // The next peer waits longer than the timeout of a silent one, and is served all the same.
+            // The next peer sent its request long ago. It waits longer than the time-out for silent peers,
+            // and is served all the same.
             EXPECT_EQ(peers[i + 1]->receivePdu(1200), "");
         }
         peers[i].reset();
@@ -178,7 +179,7 @@ TEST(ListenerTest, FailedRequestsLeaveNothingOpen) {
 
 TEST(ListenerTest, SettersKeepWhatIsValid) {
     TestListener listener;
-    listener.stop();  // its threads read what is set here
+    listener.stop();  // first, since its threads read the values that are set below
     listener.SetGeneralNetworkParameter("SEVENTEEN-LETTERS", true, 0, false, 0);
     EXPECT_EQ(listener.GetAETitle(), "LISTENER");
     EXPECT_EQ(listener.GetPort(), listener.port());

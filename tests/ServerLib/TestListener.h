@@ -9,7 +9,7 @@
 #include "ServerLib/DcmBaseSCP.h"
 #include "support/FreePort.h"
 
-/// A listener that knows C-ECHO alone, running in a thread while the object lives.
+/// A listener that answers only C-ECHO. It runs in a thread while the object lives.
 class TestListener : public DcmBaseSCP {
 public:
     struct Settings {
@@ -18,7 +18,7 @@ public:
         unsigned maxAssociationsPerEntity = 20;
         unsigned acseTimeout = 5;
         bool implementationClassUIDRequired = false;
-        std::optional<TlsSettings> tls = {};  ///< with a second port for TLS
+        std::optional<TlsSettings> tls = {};  ///< when set, the listener has a second port for TLS
     };
 
     TestListener() : TestListener(Settings()) {}

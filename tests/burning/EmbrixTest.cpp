@@ -31,7 +31,7 @@ struct Told {
 };
 Told told;
 std::vector<std::pair<int, int>> steps;              // percent and stage
-std::function<bool(int percent, int stage)> onStep;  // false stops the burn
+std::function<bool(int percent, int stage)> onStep;  // returns false to stop the burn
 
 class EmbrixTest : public testing::Test {
 protected:

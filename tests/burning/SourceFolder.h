@@ -27,13 +27,13 @@ public:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(content);
     }
-    /// Adds a file of zeros that takes no space here, but its full size on a disc.
+    /// Adds a file of zeros. It takes no space here, but its full size on a disc.
     void addZeros(const QString& name, qint64 size) const {
         add(name, {});
         ASSERT_TRUE(QFile::resize(path(name), size));
     }
 
-    /// Opens an image with another program and compares every file. fileSystem: "udf" or "iso".
+    /// Opens an image with another program and compares every file. `fileSystem` is "udf" or "iso".
     void expectOn(const QString& image, const QString& fileSystem) const {
         const QTemporaryDir unpacked;
         QProcess program;

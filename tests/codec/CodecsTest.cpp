@@ -17,7 +17,7 @@ struct Picture {
     int samples, allocated, stored;
     bool isSigned;
     int planar = 0, frames = 1, columns = 21, rows = 13;
-    int noiseBits = 0;  // 0: as many as stored; more reach into the unused upper bits
+    int noiseBits = 0;  // 0: as many bits as are stored; more reach into the unused upper bits
 };
 
 const Picture pictures[] = {
@@ -398,7 +398,7 @@ TEST_F(CodecsTest, MissingEndMarkersOfJpeg2000AreMended) {
     };
     struct Case {
         const char* name;
-        Bytes before, after;  // after empty: refused
+        Bytes before, after;  // `after` is empty when the bytes are refused
     } const cases[] = {
         {"complete", {1, 2, 0xFF, 0xD9}, {1, 2, 0xFF, 0xD9}},
         {"padded", {1, 2, 0xFF, 0xD9, 0}, {1, 2, 0xFF, 0xD9}},
@@ -470,6 +470,6 @@ TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {
     file.close();
     EXPECT_TRUE(Codecs::loadFile(object, file.fileName().toStdString()).bad());
     dcmIgnoreParsingErrors.set(OFTrue);
-    Codecs::loadFile(object, file.fileName().toStdString(), true);  // must return
+    Codecs::loadFile(object, file.fileName().toStdString(), true);  // the call must come to an end
     dcmIgnoreParsingErrors.set(OFFalse);
 }

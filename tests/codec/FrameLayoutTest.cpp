@@ -33,7 +33,7 @@ TEST(FrameLayout, SizesOfFrames) {
 TEST(FrameLayout, BitmapsOfSeveralFramesAreNotPadded) {
     FrameHeader bitmap = header(5, 5, 1, 1);
     bitmap.frames = 3;
-    EXPECT_EQ(FrameLayout::check(bitmap)->totalBytes(), 10u);  // 75 bits
+    EXPECT_EQ(FrameLayout::check(bitmap)->totalBytes(), 10u);  // 75 bits need ten bytes
 }
 
 TEST(FrameLayout, HeadersThatContradictThemselvesAreRefusedWithAReason) {

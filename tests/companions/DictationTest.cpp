@@ -13,7 +13,7 @@
 
 namespace {
 
-// Murmel runs as a program of its own, with a library that writes each call into a file.
+// The program Murmel runs as in an installation, with a library that writes each call into a file.
 class DictationTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -78,7 +78,8 @@ TEST_F(DictationTest, PatientsNeverMixHoweverQuickly) {
     for (const QString& line : Lines()) {
         const QStringList parts = line.split('\t');
         if (parts[0] == "new") {
-            EXPECT_GT(parts[1].toInt(), patient.isEmpty() ? -1 : patient.toInt());  // each patient once
+            // Each patient comes once, in the order of the calls.
+            EXPECT_GT(parts[1].toInt(), patient.isEmpty() ? -1 : patient.toInt());
             patient = parts[1];
         }
         const QString value = parts.value(2);

@@ -9,7 +9,7 @@
 #include "support/TestInstallation.h"
 
 /// An installation as a program finds it at its start: with a data folder and the numbers that encode
-/// passwords, and without singletons. Logged lines are kept.
+/// passwords. No singleton has been made yet. Logged lines are kept.
 class CoreInstallation : public ::testing::Test {
 protected:
     CoreInstallation();

@@ -82,7 +82,7 @@ TEST_F(FilesOfOneFolder, AFailedWriteLeavesTheOldContent) {
 
 TEST_F(FilesOfOneFolder, AFullDiscLeavesTheOldContent) {
     const QString file = Make("a.txt", "old");
-    // A limit for the size of files plays the full disc.
+    // A limit for the size of files has the same effect as a full disc.
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);

@@ -107,7 +107,7 @@ TEST_F(FolderTrees, CopiesKeepTheirSources) {
 }
 
 TEST_F(FolderTrees, WhatIsThrownAwayLiesInTheRecycleBin) {
-    qputenv("HOME", Data("").toUtf8());  // files of another disc go to that disc's trash
+    qputenv("HOME", Data("").toUtf8());  // on the disc of the files, since each disc has its own trash
     qputenv("XDG_DATA_HOME", Data("share").toUtf8());
     Make({"t/a"});
     EXPECT_TRUE(DeleteToRecycleBin(Data("t/a")));

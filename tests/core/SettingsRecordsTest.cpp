@@ -51,7 +51,7 @@ TEST_F(Records, ColoursAreDimmedInBrightnessOnly) {
     EXPECT_EQ(colors.GetAlternateColor(0), colors.TableColumnLightColor);
     EXPECT_EQ(colors.GetAlternateColor(3), colors.TableColumnColor);
     colors.SetTableDimFactor(50);
-    EXPECT_EQ(colors.GetDimmedColor(0xFFFFFF), 0x7E7E7Eu);  // 49 of 99
+    EXPECT_EQ(colors.GetDimmedColor(0xFFFFFF), 0x7E7E7Eu);  // each channel becomes 49/99 of its value
     EXPECT_EQ(colors.GetDimmedColor(0x0000FF), 0x00007Eu);
     EXPECT_EQ(colors.GetDimmedColor(0x00FF00), 0x007E00u);
     EXPECT_EQ(colors.GetDimmedColor(0xFF0000), 0x7E0000u);

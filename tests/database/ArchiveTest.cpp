@@ -1,4 +1,4 @@
-// The study database as the rooms above it see it.
+// Tests the study database as the other parts of the suite use it.
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -183,7 +183,7 @@ TEST_F(ArchiveDoor, AStudyIsInUseUntilTheLastUserEnds) {
     shown.reset();
     EXPECT_TRUE(archive.UsesOf(one).isEmpty());
 
-    // The same uses as another user's program sees them.
+    // Another user's program sees the same uses.
     SharedNames other(Folders::run() + "StudiesInUse");
     shown = archive.Use(one, "shown");
     EXPECT_TRUE(other.IsUsedByOthers(one));

@@ -1,4 +1,4 @@
-// The current study, as windows and exports ask for its images and values.
+// Tests the current study, as windows and exports ask for its images and values.
 #include <gtest/gtest.h>
 
 #include <QFile>

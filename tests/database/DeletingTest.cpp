@@ -63,7 +63,7 @@ TEST_F(Deleting, TakesFilesAndRowsTogether) {
 
 TEST_F(Deleting, LeavesRoomForTheNextDeletion) {
     const QString reserve = DatabaseFile::pathIn(archive.connection.DatabaseDir()) + "-reserve";
-    QFile::remove(reserve);  // as the first deletion on a full disc does
+    QFile::remove(reserve);  // the first deletion on a full disc removes it, too
     ASSERT_TRUE(archive.database.DeleteStudy(TestArchive::studyUid(2)));
     Workers().waitForDone();
     EXPECT_GE(QFileInfo(reserve).size(), 1 << 20);
@@ -72,7 +72,7 @@ TEST_F(Deleting, LeavesRoomForTheNextDeletion) {
 TEST_F(Deleting, AReserveThatCannotGrowStays) {
     const QString reserve = DatabaseFile::pathIn(archive.connection.DatabaseDir()) + "-reserve";
     QFile::resize(reserve, 2 << 20);
-    // A limit for the size of files plays a disc that others fill meanwhile.
+    // A limit for the size of files has the same effect as a disc that others fill meanwhile.
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     const auto signalBefore = std::signal(SIGXFSZ, SIG_IGN);

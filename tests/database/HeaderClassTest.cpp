@@ -58,7 +58,8 @@ TEST_F(FileRows, MarksWhatTheServerWouldNotAccept) {
     EXPECT_EQ(markOf(Phantom::CT, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
     EXPECT_EQ(markOf(Phantom::MR, "1.2.840.10008.1.2.5"), Readable::UnknownSyntax);
     EXPECT_TRUE(reader.TSIsSupported("1.2.840.10008.1.2."));
-    EXPECT_TRUE(THeaderClass().SOPClassSupported("1.2.3"));  // no profile
+    // Without a profile of the server every class counts as supported.
+    EXPECT_TRUE(THeaderClass().SOPClassSupported("1.2.3"));
 }
 
 TEST_F(FileRows, TheProfileThatIsShippedTakesFilmsAndCompressedImages) {

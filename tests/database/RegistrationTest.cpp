@@ -193,7 +193,7 @@ TEST(Registration, StoresDatesThatCanBeCompared) {
 TEST(Registration, KeepsOwnPresentationStatesBesideTheSeries) {
     TestArchive archive;
     struct Case {
-        const char *creator, *name, *time, *expected;  // the files in the study folder afterwards
+        const char *creator, *name, *time, *expected;  // `expected`: the files in the study folder afterwards
     };
     const Case cases[] = {{"ANOTHER", "ps1.pre", "100000", ""},
                           {"ORV_TESSARO", "C:\\states\\ps1.pre", "100000", "ps1.pre 100000"},
@@ -296,7 +296,8 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     QFile part(placed->path + ".Xy12");
     ASSERT_TRUE(part.open(QIODevice::WriteOnly));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
-    QDir(archive.boxFolder + ".incoming").removeRecursively();  // as if a server had started first
+    // A server that started first would have deleted it.
+    QDir(archive.boxFolder + ".incoming").removeRecursively();
 
     archive.connection.SetImageBoxDir({});
     archive.connection.SetImageBoxDir(archive.boxFolder);

@@ -124,7 +124,7 @@ TEST(EncodedTexts, AreReadInTheirCharacterSet) {
         {"M\xFCller", "ISO_IR 100", "Müller"},
         {"M\xC3\xBCller", "ISO_IR 192", "Müller"},
         {"M\xFCller", "", "Müller"},            // no set at all
-        {"M\xFCller", "ISO_IR 192", "Müller"},  // a wrong one: better readable than refused
+        {"M\xFCller", "ISO_IR 192", "Müller"},  // a wrong set: a readable text is better than none
         {"Yamada^Tarou=\x1B$B;3ED\x1B(B^\x1B$BB@O:\x1B(B", "\\ISO 2022 IR 87", "Yamada^Tarou=山田^太郎"},
     };
     for (const auto& c : cases)

@@ -30,7 +30,7 @@ void use(const QByteArray& image) {
     }
 }
 
-// The same damage in every run.
+// Damages some bytes at random, in the same way in every run.
 QByteArray damaged(QByteArray bytes, std::mt19937& random) {
     const auto number = [&](qsizetype limit) { return qsizetype(random() % quint64(limit)); };
     for (qsizetype changes = 1 + number(6); changes > 0; --changes) {

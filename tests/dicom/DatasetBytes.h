@@ -13,7 +13,7 @@ public:
 
     explicit DatasetBytes(Form form = Explicit) : m_form(form) {}
 
-    /// Adds an element. `length` stands in it instead of the value's true length.
+    /// Adds an element. With a `length` the element claims this length instead of its value's true one.
     DatasetBytes& add(quint32 tag, const char* vr, const QByteArray& value, qint64 length = -1) {
         const quint32 size = length < 0 ? quint32(value.size()) : quint32(length);
         word(quint16(tag >> 16)).word(quint16(tag));

@@ -242,7 +242,8 @@ TEST(Frames, UseOnlyTheStoredBits) {
     image.isSigned = 1;
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{-2048, 2047, -1, 0}));
     image.isSigned = 0;
-    image.more.add(0x00282110, "CS", "01");  // lossy coding may exceed the stored bits
+    // Lossy compression may give values with more than the stored bits.
+    image.more.add(0x00282110, "CS", "01");
     EXPECT_EQ(valuesOf(image.read()), (std::vector<int>{0xFFF, 0x7FF, 0xFFF, 0}));
     image.highBit = 15;  // the value lies in the upper bits
     image.isSigned = 0;

@@ -11,7 +11,8 @@
 
 namespace {
 
-// The dump without what differs with the form of the file: meta information, lengths of sequences, pixels.
+// The dump without the parts that depend on the form of the file: meta information, lengths of sequences,
+// pixels.
 std::string dumpOf(TdcmHdrObj& header) {
     header.DeleteTag(0x7FE0, 0x0010);
     QStringList lines;
@@ -259,7 +260,8 @@ TEST(Reader, ReadsAChangedFileAgain) {
     TdcmHdrObj header(file);
     header.AddTag(0x0010, 0x0020, "changed here");
     header.SetFileName(file);
-    EXPECT_EQ(header.ReadTagValue(0x0010, 0x0020), "changed here");  // unchanged on the disc
+    // The file has not changed, so it is not read again.
+    EXPECT_EQ(header.ReadTagValue(0x0010, 0x0020), "changed here");
     phantom.patientId = "PH-0002";  // a new file of the same size, in the same second
     phantom.write(folder.path());
     header.SetFileName(file);

@@ -1,4 +1,4 @@
-// The functions of this room that use the toolkit module.
+// Tests the functions of src/dicom that use the toolkit module.
 #include <gtest/gtest.h>
 
 #include <QDir>

@@ -22,7 +22,8 @@ QByteArray complaints(const QString& file) {
     return program.readAllStandardError();
 }
 
-// The dump without what describes the file's form: the lengths of sequences and of the meta information.
+// The dump without the parts that describe the file's form: the lengths of sequences and of the meta
+// information.
 QStringList elementsOf(const TdcmHdrObj& header) {
     QStringList lines;
     header.FillStringList(lines);
@@ -96,7 +97,8 @@ TEST(Writer, WritesFilesThatOthersRead) {
     header.SetWriteWithPreamble(true);
     header.AddTag(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.11.1");
     header.AddTag(0x0008, 0x0018, "1.2.3.4");
-    header.AddTag(0x0002, 0x0010, "1.2.840.10008.1.2.4.70");  // of the file that the elements came from
+    // The syntax of the file that the elements came from.
+    header.AddTag(0x0002, 0x0010, "1.2.840.10008.1.2.4.70");
     header.AddTag(0x0008, 0x0005, "ISO_IR 192");
     header.AddTagUnicode({0x0010, 0x0010}, QString::fromUtf8("Müller^Änne"), "ISO_IR 192");
     header.AddTag({0x0010, 0x4000}, QByteArray(70000, 'x'));

@@ -18,7 +18,7 @@
 
 namespace {
 
-// A disc with one study, its viewer, and a stranger's home.
+// A disc with one study and its viewer, and the home folder of somebody who has never used it.
 class DiscViewer : public testing::Test {
 protected:
     void SetUp() override {
@@ -111,7 +111,8 @@ TEST_F(DiscViewer, WaitsForOneThatIsEndingWithoutAWindow) {
     whole.l_type = F_WRLCK;
     ASSERT_EQ(fcntl(lock.handle(), F_OFD_SETLK, &whole), 0);
 
-    // The ending viewer gives up its lock when the new one has tried it.
+    // The lock belongs to a viewer that is ending. It is given up as soon as the new viewer has tried to take
+    // it.
     QProcess viewer;
     QTimer ending;
     ending.callOnTimeout([&] {

@@ -208,7 +208,7 @@ TEST(ZipArchive, WhatIsPackedComesBackWithItsPasswordOnly) {
     for (const QString& password : {QString(), QString("geheim"), QString("Schlüssel"), QString("Привет")}) {
         ASSERT_TRUE(ZipArchive::Pack(archive, files, password, goOn));
         EXPECT_LT(QFileInfo(archive).size(), 1000) << "packed";
-        // The first answer is what Windows makes of letters that it does not know.
+        // The first password is wrong: Windows writes "?" for letters that it does not know.
         QStringList answers{"??????", password};
         const ZipArchive::Questions questions{[&](bool) { return answers.takeFirst(); }, goOn};
         QString problem;

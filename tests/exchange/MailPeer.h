@@ -20,7 +20,7 @@ public:
         bool isSecure = false;         ///< encrypted from the first byte
         QString refusedRecipient{};
         int largestMail = 1 << 30;
-        bool isSilent = false;  ///< as soon as it has a mail
+        bool isSilent = false;  ///< it stops answering as soon as it has a mail
     };
     explicit MailPeer(Rules rules);
     MailPeer() : MailPeer(Rules()) {}

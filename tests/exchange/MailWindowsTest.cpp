@@ -40,7 +40,7 @@ bool until(const std::function<bool()>& fact) {
     return QTest::qWaitFor(fact, 60000);
 }
 
-/// Notes when it is asked to list received files.
+/// Notes when it is asked to list the files that came by mail.
 class Receiver : public IReceivedFiles {
 public:
     QString NewFolder() override {
@@ -160,7 +160,7 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
                       list->visualRect(list->model()->index(1, 0)).center());
     EXPECT_EQ(list->selectionModel()->selectedRows().size(), 3) << "all parts of the mail";
 
-    peer.remove(0);  // others use the mailbox, too
+    peer.remove(0);  // another program has deleted a mail from the mailbox
     peer.put("Subject: New\r\n\r\nnew\r\n");
     commands.Find("Retrieve")->trigger();
     auto* cancel = receive->findChild<QPushButton*>("CancelButton");

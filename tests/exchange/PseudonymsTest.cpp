@@ -36,7 +36,7 @@ void addTraces(const QString& file) {
     ASSERT_TRUE(object->LoadFile(utf16(file)));
     ASSERT_TRUE(item->PutAndInsertString(0x0010, 0x0010, u"Lindqvist^Before", u"", true));
     ASSERT_TRUE(item->PutAndInsertString(0x0040, 0x1001, u"Lindqvist 1", u"", true));
-    // The last of these sequences stays, since it names the images that this one refers to.
+    // The last of these sequences stays, since it names the images that the object refers to.
     for (const auto& [group, element] :
          {std::pair<quint16, quint16>{0x0400, 0x0550}, {0x0040, 0x0275}, {0x0008, 0x1140}})
         ASSERT_TRUE(object->InsertSequenceItem(group, element, item.get(), -2));

@@ -24,7 +24,8 @@ protected:
         tool = script("tool", "for a; do echo \"$a\"; done" + toCalled());
     }
 
-    // Ends a script's line so that called() returns its output, but only when this is complete.
+    // The end of a script's line. It puts the line's output into the file that called() reads, but only when
+    // the output is complete.
     QString toCalled() const {
         return QString(" > '%1.new' && mv '%1.new' '%1'").arg(installation.path("called"));
     }
@@ -92,7 +93,8 @@ TEST_F(ToolHandOver, AnApplicationGetsThePresentImage) {
 
 TEST_F(ToolHandOver, AJobIsCompleteWhenItIsPickedUp) {
     const QStringList files = write("P 1");
-    for (const QString& file : files) QFile::setPermissions(file, QFile::ReadOwner);  // as stored ones are
+    // Stored files can only be read, too.
+    for (const QString& file : files) QFile::setPermissions(file, QFile::ReadOwner);
     ToolTransfer request = transfer({files[0], files[1], files[2]});
     request.config.DICOMDIRShallBeWritten = true;
     // The script lists the files that are in the folder at the moment of the call.
@@ -159,7 +161,7 @@ TEST_F(ToolHandOver, ConfigurationsAreKept) {
     setup.Configurations = {hip, hip, hip};
     ASSERT_TRUE(setup.SaveConfigurations());
 
-    // Somebody has edited the second one by hand.
+    // Somebody has edited the second configuration by hand.
     QByteArray file = contentOf(setup.GetExternalFilePath());
     const qsizetype second = file.indexOf("<TransferType>", file.indexOf("<TransferType>") + 1);
     file.replace(second, 15, "<TransferType>x");

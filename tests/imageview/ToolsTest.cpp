@@ -77,7 +77,8 @@ protected:
     TdView view;
 };
 
-// Whether a text has the expected words, and numbers that differ by no more than a pixel of the screen makes.
+// Whether a text has the expected words and numbers. The numbers may differ as much as one pixel of the
+// screen makes.
 testing::AssertionResult reads(const QString& text, const QString& expected) {
     static const QRegularExpression number("[0-9.]+");
     const auto valuesOf = [](const QString& from) {
@@ -578,7 +579,7 @@ TEST_F(Tools, ALineNeverEndsOnAnotherImage) {
     view.Set_DCMtool(5);
     QSignalSpy painted(&view, &TdView::Painted);
     view.SetFilename(files[1]);
-    Press({10, 10});  // on the first image, which is still there
+    Press({10, 10});  // the first image is still shown
     MoveTo({30, 10});
     ASSERT_TRUE(QTest::qWaitFor([&] { return !painted.isEmpty() && !view.IsLoading(); }, 60000));
     ASSERT_EQ(view.Filename(), files[1]);

@@ -361,7 +361,7 @@ TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
     const QImage again = RenderView(StateOfFile(view.Key(), &read), view.State().client, layers);
     EXPECT_EQ(shown.size(), again.size());
     EXPECT_NE(RenderView(StateOfFile(view.Key(), &read), view.State().client, ViewLayer::Picture), again);
-    int different = 0;  // the view fits in whole percents, a picture exactly
+    int different = 0;  // the view's zoom is rounded to whole percents, that of the file's picture is not
     for (int y = 0; y < shown.height(); y += 7)
         for (int x = 0; x < shown.width(); x += 7)
             different += std::abs(qRed(shown.pixel(x, y)) - qRed(again.pixel(x, y))) > 60;
@@ -379,7 +379,7 @@ TEST_F(ViewTest, ImagesThatStandInNoViewAreRenderedAsItWouldShowThem) {
     view.Display().SetImageRotationAngle(90);
     view.Display().AdjustImageToZoomPct(700);
     view.Display().SetScope(1);
-    view.Display().SetWindow(50, 10);  // for the first image only
+    view.Display().SetWindow(50, 10);  // the window of the first image only
     MeasurementEntry line;
     line.sopUid = ct.sopInstanceUid(2);
     line.frame = 1;
@@ -595,7 +595,7 @@ TEST_F(ViewTest, TheSelectBoxTellsWhatTheUserWants) {
     const QPoint box(view.State().client.width() - 10, 10);
     QTest::mouseClick(&view, Qt::LeftButton, Qt::ShiftModifier, box);
     ASSERT_EQ(selected.size(), 1);
-    EXPECT_TRUE(selected[0][1].toBool());  // a range
+    EXPECT_TRUE(selected[0][1].toBool());  // with Shift a range is selected
     selection.Add(view.Key());
     QTest::mouseClick(&view, Qt::LeftButton, {}, box);
     EXPECT_EQ(deselected.size(), 1);
@@ -646,7 +646,7 @@ TEST_F(ViewTest, PaintedNamesThePictureOnTheScreenNotTheOneAskedForMeanwhile) {
 
 TEST_F(ViewTest, ScaledPixelsInTheCacheBelongToThePictureTheyWereMadeFrom) {
     open(Phantom(Phantom::CT));
-    ASSERT_TRUE(show(names[2]));  // with the marker, whose edges filters change
+    ASSERT_TRUE(show(names[2]));  // this image has the marker, whose edges filters change
     const QImage plain = view.grab().toImage();
     const auto changed = [&](const PixelFramePtr& before) {
         return QTest::qWaitFor([&] { return view.State().picture != before; }, 60000);

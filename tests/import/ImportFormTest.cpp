@@ -313,7 +313,7 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     take();
     EXPECT_FALSE(QFile::exists(watched + "/a.jpg"));
     EXPECT_EQ(photographs(), 1);
-    form.reset();  // as if the session had ended
+    form.reset();  // the session ends while the form is open
     EXPECT_EQ(photographs(), 1);
 
     form = std::make_unique<TImport2DcmForm>();
@@ -495,7 +495,7 @@ TEST_F(ImportFormTest, WhatCannotBeStoredIsSaidBesideTheField) {
     EXPECT_EQ(studies[0]->StudyDay(), QDate(2025, 12, 24));
 }
 
-// Names of animals and of their owners, and Tab through all pages.
+// Checks the names of an animal and its owner, and that Tab leads through all pages.
 TEST_F(ImportFormTest, AnAnimalHasItsOwner) {
     TDIFrameVet frame(folder.path() + '/');
     frame.show();

@@ -509,7 +509,7 @@ TEST_F(Modification, ACorrectedStudyIsStillTheArchives) {
     }
 }
 
-// These notes hold the patient's name as it was written, with accents and title.
+// Earlier versions noted the patient's name as it was written, with accents and title.
 TEST_F(Modification, NotesOfEarlierVersionsGoOnCounting) {
     Phantom phantom(Phantom::CT);
     phantom.patientName = "Müller^Jürgen^^Dr.";

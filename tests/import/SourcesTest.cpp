@@ -21,7 +21,8 @@ namespace {
 
 constexpr int patience = 60000;
 
-// The viewer's end of the link and Brisk's, with SANE's own test scanner. Its feeder holds ten pages.
+// Both ends of the link between the viewer and the scanning program Brisk. The scanner is SANE's own test
+// device, whose feeder holds ten pages.
 class ScannerTest : public testing::Test {
 protected:
     void SetUp() override {

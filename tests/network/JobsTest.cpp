@@ -238,8 +238,8 @@ TEST_F(JobsTest, OnlyWhatIsHereCountsAsRetrieved) {
         }
     }
 
-    // One series is complete here, and the other one goes astray. A capture that was made here counts for
-    // neither.
+    // One series is complete here, and the archive has sent the other one to another computer. A capture that
+    // was made here counts for neither.
     peer.setAnswers(
         {{"SeriesInstanceUID=1.2.3.1", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=3"},
          {"SeriesInstanceUID=1.2.3.2", "StudyInstanceUID=1.2.3", "NumberOfSeriesRelatedInstances=2"}});
@@ -472,7 +472,7 @@ TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {
     queue.Add(waiting);
     ASSERT_TRUE(WaitFor([&] { return images > 0; }));
     queue.KillAllDCMNetThreadsInPipe();
-    images = 0;  // its window is gone
+    images = 0;  // the window that shows the number is closed
     EXPECT_TRUE(queue.WaitForEnd(std::chrono::seconds(60)));
     EXPECT_EQ(images, 0);
     queue.Add(MakePrior(peer.port()));

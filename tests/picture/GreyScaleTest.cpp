@@ -106,7 +106,7 @@ TEST(GreyScale, PassesModalityAndVoiTableInTurn) {
     const PixelFrame frame = frameOf({0, 4095}, 12, false);
     EXPECT_EQ(levelOf(frame, grey, 0), 10);
     EXPECT_EQ(levelOf(frame, grey, 1), 30);
-    EXPECT_EQ(levelOf(frame, grey, 4000), 255);  // beyond the end: its last entry
+    EXPECT_EQ(levelOf(frame, grey, 4000), 255);  // a value beyond the end gets the table's last entry
 }
 
 TEST(GreyScale, ShowsMonochrome1Positive) {

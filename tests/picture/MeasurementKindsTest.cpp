@@ -129,7 +129,8 @@ TEST_F(MeasurementKindsTest, TurnWithThePictureAndHaveNoValueOutOfSight) {
             const QPointF alone = middle(region);
             region.text = "12";
             EXPECT_NE(middle(region), alone) << "its value stands beside it";
-            for (QPointF& point : region.points) point += QPointF(900, 0);  // as zoomed away
+            // Moves the region out of the picture.
+            for (QPointF& point : region.points) point += QPointF(900, 0);
             EXPECT_EQ(middle(region), QPointF(-1, -1));
         }
 }

@@ -158,7 +158,7 @@ TEST(MeasurementStore, AnImageHasOneShutterUnlessStoredStatesBringMore) {
     other.sopUid = "2";
     store.Add(other);
     other.points = {{3, 3}, {4, 4}};
-    store.Add(QList{first, other});  // a copy to the first image, a new one for the second
+    store.Add(QList{first, other});  // the new shutters replace those of both images
     EXPECT_EQ(store.Of("1", 1).size(), 1);
     ASSERT_EQ(store.Of("2", 1).size(), 1);
     EXPECT_EQ(store.At(store.Of("2", 1).first())->points, other.points);

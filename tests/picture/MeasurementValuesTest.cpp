@@ -156,7 +156,8 @@ TEST(MeasurementValues, NorbergAngleFollowsItsHeads) {
     EXPECT_EQ(parts[3].points[0], QPointF(300, 300));
 }
 
-// The test decides for each pixel alone, with Qt's polygons and the formula of the ellipse.
+// The expected values come from a decision for each single pixel, with Qt's polygons and the formula of the
+// ellipse.
 TEST(RegionStatistics, CountThePixelsWhoseMiddleLiesInside) {
     const QList<QPointF> box{{3, 4}, {20, 15}}, beyond{{-6, -3}, {9, 40}};
     const struct {

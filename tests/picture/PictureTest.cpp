@@ -240,9 +240,9 @@ TEST(ImageCache, MakesRoomForTheNewestAndKeepsItWhateverItsSize) {
     EXPECT_FALSE(cache.HasPixelPresentation({"a", 1}));
     EXPECT_TRUE(cache.HasPixelPresentation({"a", 2}));
     EXPECT_EQ(cache.Size(), 9u << 20);
-    cache.AddPixelPresentation({"a", 2}, imageOf(1));  // one entry, one size
+    cache.AddPixelPresentation({"a", 2}, imageOf(1));  // replaces the former entry, and its size
     EXPECT_EQ(cache.Size(), 7u << 20);
-    EXPECT_FALSE(cache.HasPixelPresentation({"A", 2}));  // another file
+    EXPECT_FALSE(cache.HasPixelPresentation({"A", 2}));  // names that differ in their case are two files
 }
 
 TEST(ImageCache, AFullCacheGivesUpScaledCopiesBeforeImages) {

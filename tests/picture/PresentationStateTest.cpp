@@ -185,7 +185,7 @@ TEST_F(PresentationState, WhatIsNoFiniteNumberIsLeftOut) {
     state.SetFieldOfView(Image(0), {{10, 10}, {50, 40}, PRArea::Magnify, 2.5});
     MeasurementStore store;
     MeasurementEntry polygon = Distance(0);
-    polygon.kind = Measurement::Polygon;  // with two corners
+    polygon.kind = Measurement::Polygon;  // with only two corners
     store.Add({polygon, Distance(1)});
     state.SetMeasurements(store.Entries());
     TdcmHdrObj file(Save(state));
@@ -256,7 +256,7 @@ TEST_F(PresentationState, OtherProgramsFindNoFault) {
     }
 }
 
-// The largest difference in grey; 999 for pictures of different size.
+// The largest difference in grey between two pictures; 999 when their sizes differ.
 int differenceOf(const QImage& a, const QImage& b) {
     if (a.size() != b.size() || a.isNull()) return 999;
     int largest = 0;

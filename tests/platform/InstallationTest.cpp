@@ -23,7 +23,8 @@ TEST(Installation, makesAServerConfigurationWithAPortThatAnyUserMayOpen) {
     ASSERT_TRUE(Installation::prepare(&error)) << error.toStdString();
     const QString file = Folders::server() + "server.xml";
     EXPECT_GE(portIn(file), 11112);
-    EXPECT_TRUE(contentOf(file).contains("imagebox=\"\""));  // its own folder, also in a copy of the data
+    // Empty: the installation's own folder, also in a copy of the data.
+    EXPECT_TRUE(contentOf(file).contains("imagebox=\"\""));
     EXPECT_TRUE(QDir(Folders::database()).exists());
 }
 
@@ -79,7 +80,8 @@ TEST(Installation, countsItsOwnPortAsFreeWhenItsSettingsAreDeleted) {
     EXPECT_LE(portIn(file), before);
 }
 
-// A deleted folder is made anew. An empty one, or a link to nothing, is the place of a disc that is away.
+// A deleted folder is made anew. An empty folder, or a link to nothing, can be the place of a disc that is
+// not connected.
 TEST(Installation, beginsAnewWhereTheImagesWereDeleted) {
     const TestInstallation installation;
     const QString box = QDir::cleanPath(Folders::database());

@@ -4,7 +4,7 @@
 //   platform_peer lock NAME
 //   platform_peer pipe NAME         sends every message back
 //   platform_peer send CLASS        sends a message, and gives up after a moment
-//   platform_peer installation      prepares one
+//   platform_peer installation      prepares an installation
 #include <QCoreApplication>
 #include <cstdio>
 

@@ -24,7 +24,8 @@ TEST(Program, startsFindsAndEnds) {
     ASSERT_TRUE(QFile::copy(QFileInfo("/bin/sleep").canonicalFilePath(), own));
     QFile open(folder.filePath("open"));
     ASSERT_TRUE(open.open(QIODevice::WriteOnly));
-    fcntl(open.handle(), F_SETFD, 0);  // as libraries open their connections
+    // Programs that are started would inherit it, like the connections of some libraries.
+    fcntl(open.handle(), F_SETFD, 0);
     const qint64 process = Program::start(own, {"60"});
     ASSERT_GT(process, 0);
     EXPECT_EQ(Program::running(own), process);

@@ -108,7 +108,7 @@ TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
     Choose("ImSelect2");
     Layouts()->setEditText("2x3");
     EXPECT_EQ(PageText(), "Pages 1/2 (7 images)");
-    QTest::keyClick(Part<QAbstractButton>("ImSelect2"), Qt::Key_PageDown);  // still has the focus
+    QTest::keyClick(Part<QAbstractButton>("ImSelect2"), Qt::Key_PageDown);  // the button still has the focus
     EXPECT_EQ(PageText(), "Pages 2/2 (7 images)");
     QTest::keyClick(form.get(), Qt::Key_PageDown);
     EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 1);

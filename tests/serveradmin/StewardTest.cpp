@@ -50,7 +50,7 @@ protected:
     }
     ~Steward() override { ForgetLanguage(); }
 
-    // Writes server.xml with this change.
+    // Writes server.xml with what `change` does to it.
     void Change(const std::function<void(DcmConfiguration&)>& change) {
         DcmConfiguration configuration = Stored();
         change(configuration);

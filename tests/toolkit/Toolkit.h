@@ -44,7 +44,7 @@ inline const char16_t* utf16(const QString& text) {
 
 Owned<IDcmDataset> newDataset();
 Owned<IDcmDataset> load(const QString& file);
-/// "(absent)" when there is no such element.
+/// The element's text; "(absent)" when there is no such element.
 QString textOf(IDcmDataset& dataset, std::uint16_t group, std::uint16_t element);
 void put(IDcmDataset& dataset, std::uint16_t group, std::uint16_t element, const QString& value);
 /// Why this thread's last request failed.

@@ -65,7 +65,8 @@ TEST_F(Commands, FactsDecideWhatIsEnabledAndChecked) {
     EXPECT_FALSE(report->isEnabled());
     EXPECT_TRUE(overlay->isChecked());
 
-    // A click would take the tick away, but the view still shows its texts.
+    // A click on a ticked command takes its tick away. Here it must stay, since the view still shows its
+    // texts.
     overlay->trigger();
     EXPECT_EQ(run, QStringList{"overlay"});
     EXPECT_TRUE(overlay->isChecked());
@@ -81,7 +82,7 @@ TEST_F(Commands, AKeyRunsNothingThatTheFactsForbid) {
     bool loaded = true;
     QAction* remove = table.Add(
         {.names = {"Delete"}, .caption = "Delete", .run = Note("delete"), .enabled = [&] { return loaded; }});
-    loaded = false;  // the table has not been refreshed since
+    loaded = false;  // the fact has changed, but the table was not refreshed
     remove->trigger();
     EXPECT_TRUE(run.isEmpty());
     EXPECT_FALSE(remove->isEnabled());

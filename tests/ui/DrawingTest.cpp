@@ -51,7 +51,7 @@ TEST(Pens, DashesOfLineAndBorderRunTogether) {
         Qt::black, [](IAbstractPen& pen) { pen.DrawLineBordered(0, 30, 59, 30, Qt::red, dsDash, Qt::blue); });
     int dashes = 0;
     for (int x = 1; x < 58; ++x) {
-        if (x % 3 == 0) continue;  // half covered
+        if (x % 3 == 0) continue;  // at the ends of the dashes a pixel is only half covered
         const bool line = image.pixelColor(x, 30).red() > 100, border = image.pixelColor(x, 29).blue() > 100;
         EXPECT_EQ(line, border) << x;
         dashes += line;
@@ -121,7 +121,7 @@ TEST(Pictures, GreyWeighsTheColours) {
 struct Surfaces : UiInstallation {};
 
 TEST_F(Surfaces, OldFilesGoAndFoldersStay) {
-    qputenv("HOME", Path("").toUtf8());  // files of another disc go to that disc's trash
+    qputenv("HOME", Path("").toUtf8());  // on the disc of the files, since each disc has its own trash
     qputenv("XDG_DATA_HOME", Path("trash").toUtf8());
     const QString old = Write("old.log", "x"), fresh = Write("new.log", "x"), other = Write("old.txt", "x");
     for (const QString& name : {old, other}) {

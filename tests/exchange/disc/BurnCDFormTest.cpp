@@ -28,7 +28,8 @@ protected:
         ticked = {archive.Add(phantom)};
         form = std::make_unique<TBurnCDForm>();
         form->NewBurnProject(ticked);
-        form->findChild<QCheckBox*>("CheckBox1")->setChecked(false);  // the disc is smaller than the viewer
+        // No viewer on the disc, since it is larger than the test's disc.
+        form->findChild<QCheckBox*>("CheckBox1")->setChecked(false);
         form->show();
         ASSERT_TRUE(QTest::qWaitFor([this] { return Button("btnStartBurn")->isEnabled(); }, patience));
     }

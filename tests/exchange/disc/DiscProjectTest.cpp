@@ -264,7 +264,8 @@ TEST_F(DiscProjectTest, ACancelledNewProjectIsGone) {
 TEST_F(DiscProjectTest, NothingIsPutAmongOtherThings) {
     DiscOrder order = Order({archive.Add(Phantom(Phantom::CT))});
     QDir().mkpath(order.root + "DICOM/S00001");
-    QFile other(order.root + "DICOM/S00001/I00001");  // of a patient whose project was never completed
+    // Another patient's file, from a project that was never completed.
+    QFile other(order.root + "DICOM/S00001/I00001");
     ASSERT_TRUE(other.open(QIODevice::WriteOnly));
     EXPECT_EQ(ProjectFolder::Look(order.root), ProjectFolder::Place::Other);
     EXPECT_EQ(Create(order).result, DiscOutcome::FolderFailed);
