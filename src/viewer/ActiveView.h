@@ -8,8 +8,8 @@ class TdView;
 class ViewPool;
 struct FrameKey;
 
-/// Sends the signals of the active view only, whichever that is, so one connection is enough. For
-/// synchronisers, check marks and the side panels.
+/// Passes on the signals of whichever view is active, so that synchronisers, check marks and side panels need
+/// only one connection.
 class ActiveView : public QObject {
     Q_OBJECT
 public:
@@ -19,11 +19,11 @@ public:
 
 signals:
     void Changed(TdView* view);          ///< another view has become active
-    void FilenameChanged(TdView* view);  ///< another image was asked for; its picture follows
+    void FilenameChanged(TdView* view);  ///< another image was chosen for the view, but is not painted yet
     void Painted(TdView* view, const FrameKey& key);
-    void StateChanged(TdView* view);  ///< window, zoom, turn, filter
-    /// Sent after the signals above except Painted, once for each turn of the event loop. For check marks and
-    /// for enabling commands.
+    void StateChanged(TdView* view);  ///< the view's window, zoom, turn or filter has changed
+    /// Sent once after one or several of the signals above, so that check marks and commands are updated only
+    /// once. Painted does not count.
     void Updated();
 
 private:

@@ -17,7 +17,7 @@ void CreatedObjects::Add(const QString& file, const QString& studyUid) {
 
 void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {
     QString node = ReportedStudy::Receiver(study);
-    // The node of a study that was fetched earlier may have left the settings.
+    // The node that the study was fetched from may have been removed from the settings since.
     if (node != study.Server && !TConfig::GetInstance()->GetInfo()->GetDicomSettings()->NodeCanReceive(node))
         node.clear();
     m_files.insert(file, {study.StudyInstanceUID, node});
@@ -49,7 +49,8 @@ void CreatedObjects::CheckAddedFiles() {
     m_files.clear();
 }
 
-// Names the nodes that have left the settings. Their objects stay in the database.
+// Names the nodes that are no longer in the settings, so that their objects were not sent. The objects stay
+// in the database.
 void CreatedObjects::tellUnsent() {
     QStringList nodes;
     for (const Origin& origin : std::as_const(m_files))

@@ -16,17 +16,19 @@ public:
 /// Places a window on one monitor, or over two of the same size that are side by side.
 class TDualMonitorHandler {
 public:
-    /// True when the window spans two monitors afterwards. Without such a pair it fills the one it is on.
+    /// True when the window covers two monitors afterwards. When there is no such pair, the window fills one
+    /// monitor.
     static bool ApplyDualModeTo(TNyCustomForm& form);
     static void ApplySingleModeTo(TNyCustomForm& form);
     /// Shows the window over the first pair of monitors, without a question. False, and nothing changes, when
     /// there is none.
     static bool ShowOverPair(TNyCustomForm& form);
 
-    /// Whether the window covers the pair of monitors or, without `pair`, is within one monitor.
+    /// With `pair`, whether the window covers the pair of monitors. Otherwise whether it is within one
+    /// monitor.
     static bool Covers(const TNyCustomForm& form, bool pair);
 
     static bool HasPair();
-    /// The left monitor of the first pair; -1 when there is none.
+    /// The index of the left monitor of the first pair; -1 when there is no pair.
     static int SuggestedPair(const QList<QRect>& monitors);
 };

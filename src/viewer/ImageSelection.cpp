@@ -14,8 +14,8 @@
 
 namespace {
 
-// Returns a test whether a file belongs to the patient of the active study. The test asks once for each
-// study.
+// Returns a function that tells whether a file belongs to the patient of the active study. It compares the
+// patients only once for each study.
 std::function<bool(const QString& file)> isOfMeantPatient(const StudyModel& studies) {
     return [&studies, known = QHash<QString, bool>()](const QString& file) mutable {
         const QString studyUid = studies.StudyOf(file);
@@ -91,8 +91,8 @@ void ImageSelection::addEvery(const QString& menu, const QString& name, const QS
              .enabled = [this] { return !m_parts.placement.PlaceOf(m_parts.active.View()).IsEmpty(); }});
 }
 
-// Marks every `step`-th image of the series, or of the whole study without a series. Earlier marks there are
-// removed.
+// Marks every `step`-th image of the series or, when `seriesUid` is empty, of the whole study. Other images
+// there lose their marks.
 void ImageSelection::selectSeries(const QString& studyUid, const QString& seriesUid, int step) {
     QList<FrameKey> before, chosen;
     for (const SeriesPlace& place : m_parts.studies.Places(m_parts.studies.IndexOf(studyUid))) {

@@ -24,8 +24,8 @@ private:
     void addCommands();
     void select(TdView* view, bool range);
     void deselect(TdView* view, bool range);
-    /// Marks or unmarks all images between this one and the one clicked last, so that they are as the latter
-    /// is.
+    /// Marks all images from the one clicked last to that of the view. When the one clicked last is not
+    /// marked, unmarks them all.
     void selectRange(TdView* view);
     void selectSeries(const QString& studyUid, const QString& seriesUid, int step);
     void addEvery(const QString& menu, const QString& name, const QString& what, bool wholeStudy);

@@ -98,8 +98,8 @@ void LayoutCommands::addGrids() {
     CommandTable& commands = m_parts.commands;
     commands.AddMenu(menu, "Layout", ToolsMenu);
     commands.AddSeparator(menu, "Series", "SERIES1");
-    // Captions and users' keys name a grid by its number in OfferedGrids. The menu is sorted by columns and
-    // rows.
+    // The menu is sorted by columns and rows. Captions and users' keys name a grid by its number in
+    // OfferedGrids, so that list keeps its order.
     const QList<QPoint>& grids = OfferedGrids();
     QList<QPoint> sorted = grids;
     std::sort(sorted.begin(), sorted.end(), [](const QPoint& one, const QPoint& other) {

@@ -15,10 +15,10 @@ class LayoutCommands : public QObject {
 public:
     LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, ThumbnailPanel& thumbs);
 
-    /// Applies the settings when the window is created.
+    /// Gives the new window the bars and grids of the settings.
     void RestoreWindowState();
     void SaveWindowState();
-    /// Shows the hidden window: over two monitors when it was left so, and both are there.
+    /// Shows the hidden window: over two monitors when the settings say so and both are connected.
     void ShowWindow();
 
 private:

@@ -9,7 +9,7 @@
 namespace {
 
 struct MenuOrder {
-    const char *menu, *entries;  // "-" is a line
+    const char *menu, *entries;  // "-" among the entries is a separator line
 };
 constexpr MenuOrder orders[] = {
     {"Datei1",
@@ -31,11 +31,11 @@ constexpr MenuOrder orders[] = {
      "LastImageinseries1 - NextSeries1 PreviousSequence1 FirstSequence1 LastSequence1 - NextStudy1 "
      "PreviousStudy1 NextPatientinList1 PreviousPatientinList1 - NextHangingProtokol1 "
      "PreviousHangingProtokol1"},
-    {"PostProcPopup",  // below the programs that the user names
+    {"PostProcPopup",  // these entries are below the programs that the user has named
      "- Ny3DMPRVRTMIPSDD1 OrthoViewprothesisplanning1 SeqTool1 - miConfigurateExternalTools"},
     {"Hilfe1", "PellamVersion1 ShortCuts1 Pellamversioninfo1"},
     {"Filter1", "Sharpen1 EdgeEnhance1 Soften1 Blur1 LowPass HighPass1 - Reset1"},
-    {"ToolPopup1", "- Modify2 Erase1 CopyMeasurement2"}};  // below the kinds of measurement
+    {"ToolPopup1", "- Modify2 Erase1 CopyMeasurement2"}};  // these entries are below the measurements
 
 // The buttons that the tool panel offers, with the menu at the corner of each. The first twelve are in the
 // panel until the reader chooses others. AddToolButtons adds one for each kind of measurement.

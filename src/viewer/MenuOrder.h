@@ -7,5 +7,5 @@ class TNyToolPanel;
 /// without a place in the order are above the others.
 void ArrangeMenus(const CommandTable& commands);
 
-/// Fills the tool panel with the buttons of the commands that are there.
+/// Gives the tool panel a button for each tool that has a command.
 void AddToolButtons(CommandTable& commands, TNyToolPanel& panel);

@@ -27,7 +27,7 @@ Printing::~Printing() = default;
 
 void Printing::Druckvorschau1Click() {
     const TdView* view = m_parts.active.View();
-    if (view->IsPDFViewerActive()) {  // documents have their own pages
+    if (view->IsPDFViewerActive()) {  // the PDF viewer prints the pages of a document
         view->Document()->PdfiumViewer()->SpeedButtonPrintClick();
         return;
     }

@@ -143,7 +143,8 @@ void PriorStudies::StudiesChanged() {
 
 void PriorStudies::PatientChanged() {
     if (!FPriorManager || ActivePatient() == m_searchedPatient) return;
-    if (FPriorManager->IsSearching()) m_searched.remove(m_searchedPatient);  // to be searched again
+    // An unfinished search does not count, so this patient is searched for again.
+    if (FPriorManager->IsSearching()) m_searched.remove(m_searchedPatient);
     m_searchedPatient.clear();
     FPriorManager->CancelSearch();
     FPriorManager->CloseQueryForm();
@@ -215,7 +216,7 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
-    m_searched << study.PatientID.trimmed();  // the prior's patient ID may differ, but needs no new search
+    m_searched << study.PatientID.trimmed();  // may differ from the main study's, but needs no new search
     m_parts.studies.Add({study});
     if (isAlone)
         placement.OpenSecondStudy(study.StudyInstanceUID);

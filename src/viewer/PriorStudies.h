@@ -12,7 +12,7 @@ struct TPriorQueryParams;
 
 /// Earlier studies of the patient on the screen: lists them, looks for them when a study is opened, and opens
 /// them in tabs. The pictures and the tab in front of the reader stay as they are. A study that arrives after
-/// he has opened others only goes into the database.
+/// he has opened other studies only goes into the database.
 class PriorStudies : public QObject {
     Q_OBJECT
 public:
@@ -43,7 +43,8 @@ private:
     std::unique_ptr<TPriorManager> FPriorManager;
     QSet<QString> m_searched;   ///< patients that need no search until other studies are opened
     QString m_searchedPatient;  ///< the patient of the last search
-    /// The prior studies opened last, until the first of them is here to be shown beside the main one.
+    /// The prior studies that were opened last. The first one is shown beside the main study when it has
+    /// arrived; then the list is emptied.
     QStringList m_toStandBeside;
     int m_opening = 0;  ///< grows when other studies are opened
 };

@@ -17,7 +17,7 @@ namespace {
 constexpr int soonMs = 3000;
 const QString kind = QStringLiteral("findings");
 
-// The text of an entry has whole pixels only, so the exact points are beside it.
+// The text form of a measurement has whole pixels only, so its exact points are written as well.
 QJsonArray toJson(const QList<MeasurementEntry>& entries) {
     QJsonArray list;
     for (const MeasurementEntry& entry : entries) {
@@ -76,7 +76,8 @@ void ReadersWork::bringBack() {
 }
 
 const QHash<QString, Findings>& ReadersWork::Now() {
-    QHash<QString, QString> seriesOf;  // by image, also of images that were deleted or have not come yet
+    // The series of each image with findings, also when the image was deleted or has not arrived yet.
+    QHash<QString, QString> seriesOf;
     for (const QString& series : std::as_const(m_open)) {
         Findings& findings = m_findings[series];
         for (const MeasurementEntry& entry : findings.stored + findings.own)

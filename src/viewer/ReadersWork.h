@@ -17,11 +17,11 @@ class UnfinishedWork {
 public:
     virtual ~UnfinishedWork() = default;
     virtual bool IsThere() const = 0;
-    /// Asks whether the work may end. False when the studies have to stay. `reason`: why it is asked, when
-    /// the reader has not caused it.
+    /// Asks the reader whether the work may end. False when the studies have to stay. `reason`: why he is
+    /// asked, when he has not caused the question himself.
     virtual bool MayEnd(const QString& reason) = 0;
-    /// The field for typed text, also while a view has the focus; null when no text can be typed,
-    /// or when another patient is on the screen.
+    /// The field that gets typed text, also while a view has the focus. Null when no text can be typed, or
+    /// when another patient is on the screen.
     virtual QWidget* TextField() const = 0;
 };
 
@@ -36,7 +36,7 @@ public:
     ReadersWork(const StudyModel& studies, ReadingData& data);
     ~ReadersWork() override { Write(); }
 
-    /// The present findings of the open studies, and all others that are not stored, by series.
+    /// By series: the present findings of the open studies, and those of closed studies that are not stored.
     const QHash<QString, Findings>& Now();
     /// Call when the files of the series were read again. `stored`: the findings in the files now. Call
     /// Write() afterwards.
@@ -49,14 +49,16 @@ public:
     void Discard(const QStringList& seriesUids);
     /// Brings the drafts up to date. Runs by itself soon after each change.
     void Write();
-    /// Call before the open studies are closed, when no view shows them any more: empties the shared lists.
+    /// Call before the open studies are closed, when no view shows them any more. Keeps the reader's work and
+    /// empties the lists that all views share.
     void PutAside();
 
     UnfinishedWork* Unfinished = nullptr;
     /// @name Findings that are not stored
     /// @{
-    std::function<bool()> MayEndProgram;  ///< asks whether they may be lost
-    /// Asks about the findings of these studies.
+    std::function<bool()> MayEndProgram;  ///< asks whether to store or discard the findings
+    /// Asks whether to store or discard the findings of these studies. False when the studies have to stay as
+    /// they are.
     std::function<bool(const QStringList& studyUids)> MayChange;
     std::function<QStringList()> StudiesWithNewFindings;
     /// Whether the reader's work on the series is being written. Until it is, the files of the series are out
@@ -70,7 +72,7 @@ private:
     const StudyModel& m_studies;
     ReadingData& m_data;
     QHash<QString, Findings> m_findings;
-    QSet<QString> m_open;     ///< series whose findings are in the store
+    QSet<QString> m_open;     ///< series whose findings are in the MeasurementStore
     QSet<QString> m_changed;  ///< series whose draft is out of date
     QTimer m_soon;
 };

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int pictureSize = 47;
 
-// Makes room for pictures in place of icons.
+// Makes the icons of a menu large enough for pictures.
 class PictureMenuStyle : public QProxyStyle {
 public:
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
@@ -48,8 +48,8 @@ void SeriesListPopup::open(const QPoint& position) {
     SeriesList->popup(position);
 }
 
-// Lists the series of another study, which becomes the active one only when a series is opened. Queued, since
-// the menu that was clicked is still closing.
+// Lists the series of another study, which becomes the active one only when a series is opened. The list
+// opens a moment later, since the menu that was clicked is still closing.
 void SeriesListPopup::choose(const QString& studyUid) {
     const auto list = [this, studyUid] {
         m_listed = studyUid;

@@ -103,8 +103,8 @@ void SeriesPlacement::takeFiles(TdView* view) {
     view->FLoadedSeriesNumber = m_studies.ThumbId(place).section('/', 0, 0).toInt() - 1;
 }
 
-// Keeps a view on the sub-sequence with its picture, which can get another number when images arrive.
-// Otherwise the next step would show another echo.
+// Keeps a view on the sub-sequence that has its picture. The number of this sub-sequence can change when
+// images arrive; the next step would then show another echo.
 void SeriesPlacement::followPicture(TdView* view) {
     const SeriesPlace before = PlaceOf(view), now = m_studies.PlaceWith(before, view->Key());
     if (now == before) return;

@@ -13,8 +13,8 @@ class ViewPool;
 /// Puts series into views and knows which series each view shows. Every command that opens a series uses this
 /// class.
 ///
-/// Also makes the study in the active view the active one of StudyModel, which commands mean: when another
-/// view becomes active (ViewPool::SetActiveView), and when another study comes into it. An empty view changes
+/// Commands act on the active study of StudyModel. This class makes it the study in the active view, whenever
+/// another view becomes active (ViewPool::SetActiveView) or gets another study. An empty view changes
 /// nothing.
 class SeriesPlacement : public QObject {
     Q_OBJECT
@@ -48,7 +48,7 @@ public:
     /// is laid out.
     void AutoLoadSeries(int monitor);
     /// Sets the study for the second thumbnail bar, and for the second monitor if there is one. With an empty
-    /// UID both monitors belong to the main study. The next layout shows it.
+    /// UID both monitors belong to the main study. The views change only at the next layout.
     void SetSecondStudy(const QString& studyUid);
     /// Sets the second study and shows it at once.
     void OpenSecondStudy(const QString& studyUid);
@@ -64,8 +64,8 @@ public:
     /// bar and the hanging protocol belong to it.
     QString MainStudy() const { return m_mainStudy; }
     void SetMainStudy(const QString& studyUid);
-    /// The study that report, dictation and read mark mean: the main study, or the active one while that is
-    /// of another patient.
+    /// The study for reports, dictation and the read mark: the main study or, while the active study is of
+    /// another patient, the active study.
     QString StudyBeingRead() const;
     /// Whether the reader may put the series into the view. With a study on each monitor the setting
     /// AllowCrossDrag decides whether he may mix them.
@@ -81,7 +81,7 @@ signals:
     /// The view shows another series, or none.
     void SeriesShown(TdView* view, const SeriesPlace& place);
     void MainStudyChanged(const QString& studyUid);
-    void SecondStudyLeaves();  ///< sent while its views still show it
+    void SecondStudyLeaves();  ///< sent while views still show the second study
     void SecondStudyChanged(const QString& studyUid);
 
 private:
@@ -104,7 +104,7 @@ private:
     ViewPool& m_pool;
     StudyModel& m_studies;
     QHash<const TdView*, SeriesPlace> m_places;
-    QSet<const TdView*> m_cleared;  ///< emptied by the reader, and not filled since
+    QSet<const TdView*> m_cleared;  ///< views that the reader has emptied, and that are still empty
     Seen m_lastSeen;                ///< the active view's picture before the last change of the grid
     QString m_mainStudy;
     QString m_secondStudy;

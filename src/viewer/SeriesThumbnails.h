@@ -18,8 +18,8 @@ struct TThumbImage;
 class ViewPool;
 
 /// Fills the two thumbnail bars, one for the main study and one for the second study. Captions are there at
-/// once. Workers make the pictures a little later, so that views can read their first images before, and use
-/// images that a view has read. A double click opens a series in the active view.
+/// once. Workers make the pictures a little later, so that the views can read their first images before. A
+/// double click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:
@@ -28,7 +28,7 @@ public:
                      SeriesPlacement& placement);
     ~SeriesThumbnails() override;
 
-    /// Updates the bar that shows the study; without an index the main one.
+    /// Updates the bar that shows the study; without an index the main bar.
     void RefreshSeriesThumbnails(int index = -1);
     /// The bar that shows the study; the main one when none does.
     TThumbBar& GetThumbBarOfStudy(const QString& studyUid) const;
@@ -43,8 +43,9 @@ public:
     void Clear();
 
 signals:
-    void PhasesWanted(const QString& studyUid);  ///< by a button of MarkPhases
-    void MenuWanted(const QPoint& position);     ///< by the right button in either bar; a point of the screen
+    void PhasesWanted(const QString& studyUid);  ///< a button from MarkPhases was clicked
+    /// A bar was clicked with the right button, at this point of the screen.
+    void MenuWanted(const QPoint& position);
 
 private:
     void fill(TThumbBar& bar, int index);
@@ -66,7 +67,7 @@ private:
     SeriesPlacement& m_placement;
     QHash<std::pair<QString, int>, Known> m_pictures;  ///< by series and sub-sequence
     QHash<QString, QList<SeriesPlace>> m_phases;       ///< by study
-    /// The contents of a bar, which is built anew only when they differ.
+    /// What each bar shows. A bar is built anew only when this has changed.
     QHash<const TThumbBar*, QStringList> m_shown;
     QList<SeriesPlace> m_wanted;
     std::shared_ptr<FrameLoader> m_loader;

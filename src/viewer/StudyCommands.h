@@ -4,7 +4,7 @@
 
 #include "viewer/ViewerParts.h"
 
-/// Commands on the study on the screen that need no way back to the study list: send, mark as read.
+/// Commands for the study on the screen: send objects, show the jobs, mark the study as read.
 class StudyCommands : public QObject {
     Q_OBJECT
 public:

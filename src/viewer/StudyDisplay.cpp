@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr int defaultInterval = 5000, whileRetrieving = 2000;  // ms
+constexpr int defaultInterval = 5000, whileRetrieving = 2000;  // ms between two searches for new images
 
 TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
@@ -85,7 +85,7 @@ void StudyDisplay::ShowStudy(int index) {
 }
 
 // Makes a view of the main study active. When the reader has filled the grid with other studies, the active
-// view gets its first series.
+// view gets the first series of the main study.
 void StudyDisplay::frameMainStudy() {
     if (m_parts.placement.Frame(mainStudy())) return;
     const QList<SeriesPlace> series = m_parts.studies.PlacesToLayOut(m_parts.studies.IndexOf(mainStudy()));
@@ -132,7 +132,7 @@ void StudyDisplay::showSecondStudy() {
         m_parts.placement.OpenSecondStudy(second);
 }
 
-// --- one monitor of two
+// --- when the second monitor goes or comes back
 
 void StudyDisplay::SetDualMonitor(bool on) {
     if (m_parts.views.DualMonitor() == on) return;
@@ -188,7 +188,8 @@ void StudyDisplay::spread() {
     const auto [main, second] = std::exchange(m_pair, {});
     const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
     const std::pair now(mainStudy(), placement.SecondStudy());
-    // A study that had both monitors would hide the study that the reader has opened since.
+    // When the study that had both monitors got them again, it would hide the study that the reader has
+    // opened since.
     const bool wouldHide = now.first != main && m_grids.NeedsBoth(main);
     const bool isSamePair = now == std::pair(main, second) || now == std::pair(second, main);
     if (main.isEmpty() || !isSamePair || wouldHide) {
@@ -220,8 +221,8 @@ void StudyDisplay::Stop() {
     resetViews();
 }
 
-// Starts by the event loop, not at once: a film also ends when its view is emptied, and then other views
-// still show the former study.
+// The timer begins the search a moment later, not at once: a film also ends when its view is emptied, while
+// other views still show the former study.
 void StudyDisplay::SetTimersEnabled(bool on) {
     if (on)
         UpdateTimer.start(0);
@@ -274,7 +275,8 @@ void StudyDisplay::applyStoredScope() {
     m_parts.viewCommands.Rule(studyUid, choice);
 }
 
-// Applies the grid of the settings, or the one that is `wanted`. Then the settings keep the reader's own.
+// Applies the `wanted` grid, otherwise the grid of the settings. A `wanted` grid does not replace the
+// reader's own in the settings.
 void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
     if (wanted) {
         const QPoint own = settings().CurrentMonitor1Split;
@@ -307,7 +309,7 @@ void StudyDisplay::layOut() {
         if (mode == SideBarModes::Sync) emit SyncWanted();
     }
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
-        m_parts.views.ClearMonitorViews(2);  // the second study comes back as it was
+        m_parts.views.ClearMonitorViews(2);  // makes room for what showSecondStudy restores
         showSecondStudy();
         frameMainStudy();
     }
@@ -346,7 +348,7 @@ void StudyDisplay::chooseAlternative(int protocolIndex) {
     m_parts.views.Reset();
     for (TdcmPRObj* state : statesOfMainStudy()) {
         state->Clear(hung);
-        state->Changed &= ~hung;  // so the stored files keep their values
+        state->Changed &= ~hung;  // the reader did not clear these values, so stored files keep them
     }
     m_parts.hanging.ApplyHangingProtocol(protocolIndex);
 }

@@ -39,13 +39,13 @@ public:
     /// Call after a retrieve, or when series are split in another way. New series fill empty views; only
     /// `force` lays the study out anew.
     void RefreshAutoLayoutForMultiSequence(bool force);
-    /// Switches the search for new images. It is off while a film plays or the 3D cursor is on.
+    /// Starts or stops the search for new images. It rests while a film plays or the 3D cursor is on.
     void SetTimersEnabled(bool on);
 
     /// The layout that an information system wants for the studies that it opens, and only for them.
     struct Wish {
         QStringList studies;
-        std::optional<int> mode;  ///< its number in the side bar
+        std::optional<int> mode;  ///< number of the mode in the side bar
         std::optional<QPoint> grid;
     };
     void SetWish(const Wish& wish) { m_wish = wish; }

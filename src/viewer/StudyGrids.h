@@ -11,8 +11,8 @@ class SeriesPlacement;
 class ViewPool;
 
 /// Remembers the screen for each tab that the reader leaves, and restores it: grid, series, images and tiles.
-/// The screen belongs to the study that was opened or whose tab was clicked, also with series of other
-/// studies. With a study on each of two monitors, each study has its half.
+/// The whole screen is kept for the study whose tab was left, also series of other studies on it. With a
+/// study on each of two monitors, each study has its half.
 class StudyGrids {
 public:
     StudyGrids(ViewPool& views, SeriesPlacement& placement, StudyModel& studies)
@@ -36,7 +36,7 @@ public:
     }
     /// Whether the study had both monitors although a second study was open.
     bool NeedsBoth(const QString& studyUid) const { return m_whole.contains(studyUid); }
-    /// Call before one of two monitors goes. Remembers what both show until it is back.
+    /// Call before one of two monitors goes. Remembers what both show until the monitor is back.
     void KeepPair();
     /// Call when both monitors are back: BringBack then gives the main study both again, if it had both.
     void TakePair();
@@ -61,6 +61,6 @@ private:
     ViewPool& m_views;
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
-    QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< by study
-    QSet<QString> m_whole;                           ///< studies that NeedsBoth names
+    QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< what the monitors showed, by study
+    QSet<QString> m_whole;                           ///< studies for which NeedsBoth is true
 };

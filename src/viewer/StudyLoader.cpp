@@ -120,7 +120,7 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     m_studies.Refresh(m_studies.IndexOf(studyUid));
     const bool hasChanged = m_reading.take(studyUid);
     if (m_studies.IndexOf(studyUid) < 0) return;
-    // The states read may be older than those stored.
+    // Newer states were being stored while these were read, so the states are read again.
     if (hasChanged && answer.isBeingStored) return Load(studyUid);
     if (!hasChanged || !IsLoaded(studyUid)) {
         if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
@@ -170,7 +170,8 @@ void StudyLoader::updateViewsOf(const QString& studyUid) {
             if (part->DicomData().SUID == studyUid) part->UpdateView();
 }
 
-// Returns whether a series has got windows, turns or the like that it had none of before.
+// Takes over the stored states. True when a series that had no stored windows, turns or the like has got
+// some.
 bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     bool hasNewValues = false;
     for (const SeriesDescription& series : m_studies.Series(m_studies.IndexOf(studyUid))) {

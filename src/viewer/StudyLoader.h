@@ -54,7 +54,7 @@ private:
     ReadingData& m_data;
     ReadersWork& m_work;
     ViewPool& m_views;
-    QHash<QString, bool> m_reading;  ///< studies, and whether they have changed meanwhile
-    QHash<QString, int> m_scopes;    ///< of the loaded studies
+    QHash<QString, bool> m_reading;  ///< studies being read; true: changed since
+    QHash<QString, int> m_scopes;    ///< what ScopeOf returns, for the loaded studies
     int m_generation = 0;
 };

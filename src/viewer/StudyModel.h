@@ -13,7 +13,7 @@
 /// arrive.
 struct SeriesPlace {
     QString studyUid{}, seriesUid{};
-    int sequence = 0;  ///< from 0; a series that is not split has the one sequence 0
+    int sequence = 0;  ///< number of the sub-sequence, from 0; 0 for a series that is not split
 
     bool IsEmpty() const { return seriesUid.isEmpty(); }
     bool operator==(const SeriesPlace&) const = default;
@@ -53,11 +53,12 @@ public:
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 
-    /// The study that commands mean: the one in the active view or, while that is empty, the last one there.
-    /// -1 without studies.
+    /// The study that commands act on: the one in the active view or, while that view is empty, the one that
+    /// was active before. -1 without studies.
     int ActiveIndex() const { return m_active; }
     QString ActiveStudyUid() const { return StudyUid(m_active); }
-    /// Called by SeriesPlacement, which follows the active view, and for a study that comes to the screen.
+    /// Makes a study active. SeriesPlacement calls this when the active view shows another study,
+    /// StudyDisplay when the reader opens another tab.
     void SetActiveIndex(int index);
 
     /// @name Series
@@ -69,11 +70,11 @@ public:
     /// The places that open by themselves: all but structures, plans and registrations, unless the study has
     /// nothing else.
     QList<SeriesPlace> PlacesToLayOut(int index) const;
-    /// The description of the series of a place; an empty one when it has gone.
+    /// The description of the series of a place; an empty one when the study has no such series.
     SeriesDescription Description(const SeriesPlace& place) const;
     /// The images in the order chosen for the series. Never null.
     std::shared_ptr<const SeriesFiles> Files(const SeriesPlace& place) const;
-    /// One plane for each entry of Files. Never null.
+    /// The plane of each image, in the order of Files. Never null.
     std::shared_ptr<const std::vector<FramePlane>> Planes(const SeriesPlace& place) const;
     /// The sub-sequence of this series with the picture; `place` itself when there is none. Images that
     /// arrive can divide a series in another way, so that its sub-sequences get other numbers.
@@ -113,12 +114,13 @@ signals:
 private:
     struct OpenStudy {
         TStudyInfo record;
-        std::shared_ptr<void> use;  ///< keeps others from deleting the study
+        std::shared_ptr<void> use;  ///< protects the study from being deleted while it is open
         std::unique_ptr<SeriesSource> source;
         TSortDCMImage order;  ///< for series without an order of their own
         quint64 revision = 0;
         QList<SeriesDescription> series;
-        QHash<QString, QString> images;  ///< series by UIDs and files, once somebody has asked for them
+        /// The series of each image, by UID and by file; filled at the first question.
+        QHash<QString, QString> images;
         void Read();
     };
     void append(const TStudyInfo& record);

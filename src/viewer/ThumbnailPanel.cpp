@@ -116,7 +116,7 @@ void ThumbnailPanel::updateButtons() {
     sbAdd->setVisible(count > 1);
     sbClose->setVisible(second);
     QWidget* focus = QApplication::focusWidget();
-    // Else the focus would go to a button.
+    // Otherwise the focus would go from the hidden bar to a button.
     if (!second && SeriesScrollBox2->isAncestorOf(focus)) focus->clearFocus();
     SeriesScrollBox2->setVisible(second);
     updateNames();

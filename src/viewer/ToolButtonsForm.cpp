@@ -82,7 +82,7 @@ QString nameOf(const QToolButton& button) {
                                                            : CommandTable::Caption(shown);
 }
 
-// All cells get the size that the longest name needs in this type.
+// All cells get the size that the longest name needs in this font.
 void fitCells(QListWidget* list, const QFont& font) {
     const QFontMetrics metrics(font);
     QSize size = toolCell;

@@ -23,15 +23,16 @@ public:
 
     const QList<TdView*>& Views() const { return m_views; }
     TdView* View(int number) const { return m_views.value(number - 1); }  ///< null outside 1 to 52
-    int NumberOf(const TdView* view) const;   ///< 0 for a view that is none of these
+    int NumberOf(const TdView* view) const;   ///< 0 for a view outside the pool, such as a tile
     int MonitorOf(const TdView* view) const;  ///< 1 or 2
     QList<TdView*> ViewsOf(int monitor) const;
     /// The visible views of the monitor, in reading order; monitor 0: of both.
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
-    /// The view for tools, keys and commands, which has a frame. Never null, but it may be empty.
+    /// The view with the frame, on which tools, keys and commands act. Never null, but it may be empty.
     TdView* ActiveView() const { return m_active; }
-    /// Makes a view active; the study's tab follows. For a tile its view becomes active, with that tile.
+    /// Makes a view active, and with it the tab of its study. When `view` is a tile, the view around it
+    /// becomes active.
     void SetActiveView(TdView* view);
 
     /// Columns and rows of a monitor's grid.
@@ -76,6 +77,6 @@ private:
     QLabel* m_notice;
     QPoint m_grids[2] = {{1, 1}, {1, 1}};
     QPoint m_lastGrids[2] = {{1, 1}, {1, 1}};
-    int m_first[2] = {1, PerMonitor + 1};  ///< number of the first view shown
+    int m_first[2] = {1, PerMonitor + 1};  ///< number of the first visible view on each monitor
     bool m_dual = false;
 };

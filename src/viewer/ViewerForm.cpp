@@ -62,7 +62,7 @@ struct TViewerForm::Private {
     ViewCommands viewCommands;
     StudyLoader loader;
 
-    const ViewerParts parts;  // refers to the next two, which are made with it
+    const ViewerParts parts;  // refers to the next two members, which are constructed with it
     HangingProtocols hanging;
     StudyDisplay display;
     LayoutCommands layout;
@@ -261,7 +261,7 @@ bool TViewerForm::MayEndProgram() {
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {
     if (!m_d->work.MayChange(studyUids)) return false;
-    CheckAddedFiles();  // before the change, as the archive may not know the new name
+    CheckAddedFiles();  // offers to send objects under the old name, which their archive knows
     return true;
 }
 
@@ -301,7 +301,7 @@ void TViewerForm::closeEvent(QCloseEvent* event) {
     emit Closed();
 }
 
-// --- what others ask
+// --- for other windows
 
 bool TViewerForm::ShowsStudy(const QString& studyUid) const {
     return isVisible() && m_d->studies.IndexOf(studyUid) >= 0;

@@ -37,14 +37,15 @@ public:
     void ShowStudies(const TArrStudyInfo& studies, bool append);
     void BringToFront();
     /// Call before the open studies are closed or replaced: asks about a report that is being written. False
-    /// when they have to stay. `reason`: why it is asked, when the reader has not caused it.
+    /// when they have to stay. `reason`: why the reader is asked, when he has not caused the question
+    /// himself.
     bool MayLeaveStudies(const QString& reason = {});
     /// Call before the program ends: asks about all that would be lost. False when the program has to go on.
     bool MayEndProgram();
     /// Call before these studies are corrected or merged: asks about findings that are not stored. False when
     /// the studies have to stay as they are.
     bool MayChange(const QStringList& studyUids);
-    QStringList StudiesWithNewFindings() const;  ///< also those that were closed
+    QStringList StudiesWithNewFindings() const;  ///< also closed studies
     /// Call when series were deleted, so that their findings do not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
     /// Whether a report of the open studies is being written.

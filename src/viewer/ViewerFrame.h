@@ -24,7 +24,8 @@ public:
     void SetSidebarsAreLocked(bool locked) { FSidebarsAreLocked = locked; }
     void SetThumbsHeight(int height);
     void Arrange();
-    /// Shows and hides the bars that are not fixed; called regularly. The point is one of the screen.
+    /// Shows and hides the bars that are not fixed. Called regularly with the position of the mouse on the
+    /// screen.
     void CheckSideBarsUnderMouse(const QPoint& point);
 
 signals:
