@@ -15,7 +15,7 @@ class MeasurementCommands : public QObject {
 public:
     explicit MeasurementCommands(const ViewerParts& parts);
 
-    /// Undoes a step. When its image is not on the screen, it is shown first.
+    /// Undoes a step. When the image of this step is not on the screen, it is shown first.
     void Undo();
     void Redo();
     /// Deletes the measurement that was grabbed last.
@@ -46,5 +46,5 @@ private:
     MeasurementStore& m_store;
     const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
-    QMetaObject::Connection m_whenShown;  ///< a step that waits for its image
+    QMetaObject::Connection m_whenShown;  ///< runs a step when its image has been shown
 };

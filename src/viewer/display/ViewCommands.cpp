@@ -45,7 +45,7 @@ ViewCommands::ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& 
     connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { m_scope = 0; });
 }
 
-// --- what stands above the picture, and the window of the file
+// --- texts, overlays, shutters, and windows from the file
 
 void ViewCommands::addSwitches(CommandTable& commands) {
     commands.Add({.names = {"Overlay1", "OverlayBtn"},
@@ -189,7 +189,7 @@ void ViewCommands::addScope(CommandTable& commands) {
                       .checked = [this, value] { return shown().scope == value; }});
 }
 
-// --- the way back
+// --- resets
 
 void ViewCommands::addResets(CommandTable& commands) {
     const auto possible = [this] { return !m_views.ActiveView()->Filename().isEmpty(); };

@@ -24,7 +24,7 @@ public:
     ViewCommands(CommandTable& commands, ViewPool& views, StudyModel& studies, SeriesPlacement& placement,
                  ReadingData& data);
 
-    /// Set the reader's choice for all studies, also for one with a rule.
+    /// Set the reader's choice for all studies, also for the one that has a rule (see Rule).
     void SetTexts(bool show);
     void SetBitmapOverlay(bool show);
     void SetVoiLut(bool use);
@@ -32,7 +32,7 @@ public:
     ViewChoice Own() const;
 
     /// Sets the rule for one study, from a protocol or stored states. The reader's own choice is kept and
-    /// holds for all others.
+    /// holds for all other studies.
     void Rule(const QString& studyUid, const ViewChoice& choice);
     void EndRule() { Rule({}, {}); }
     ViewChoice ChoiceFor(const QString& studyUid) const;

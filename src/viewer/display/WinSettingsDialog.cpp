@@ -183,7 +183,7 @@ void TWinSettingsDialog::remove() {
 }
 
 void TWinSettingsDialog::save() {
-    if (btnAdd->isEnabled() && typed() != WindowPreset{}) {  // typed, but not in the table yet
+    if (btnAdd->isEnabled() && typed() != WindowPreset{}) {  // typed values are not in the table yet
         const int row = selectedRow();
         const bool isSame = row >= 0 && WindowGrid->item(row, 0)->text() == edName->text();
         if (!(isSame ? change() : add())) return;

@@ -29,7 +29,8 @@ public:
 private:
     void addCommands(CommandTable& commands);
     bool hasGreyPicture() const;
-    ViewDisplay& meant() const;  ///< that of the active view or, with the scope "Image", of its active tile
+    /// The display of the active view or, with the scope "Image", of its active tile.
+    ViewDisplay& meant() const;
     void enablePresets();
     void autoContrast();
     void editPresets();

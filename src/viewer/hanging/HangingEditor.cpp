@@ -68,7 +68,7 @@ void HangingEditor::open() {
         hanging.StudyToMatch().StudyInstanceUID != study.StudyInstanceUID)
         return;
     if (form.Result == 0) return m_parts.display.ShowAnew();
-    // Measurements and values that the reader has set stay, unless the protocol was changed there.
+    // The reader's measurements and settings stay, except for those that were changed in the protocol.
     forgetChanged(screen, form.Saved(), m_parts.data.presentations);
     m_parts.placement.IsPlaced = false;
     m_parts.views.Reset();

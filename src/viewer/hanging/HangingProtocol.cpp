@@ -89,7 +89,7 @@ void THangingProtocolClass::Match(const TStudyInfo& study, CountedSeries counted
         return !series.SerDesc.isEmpty() && Counts(series, study, counted);
     };
     // When no series of the study has a description, the modality takes its place. When only some have none,
-    // those are left out, as stored protocols of such studies leave them out, too.
+    // these series are left out, as they are in stored protocols.
     const bool isNamed = std::any_of(study.Series.begin(), study.Series.end(), hasName);
     for (const TSeriesInfo& series : study.Series) {
         const QString& name = isNamed ? series.SerDesc : series.SerModality;

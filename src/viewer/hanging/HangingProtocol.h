@@ -14,7 +14,7 @@ struct THPArray {
     int FPosition = -1;  ///< number of the view, 1 to 52; anything else: not placed
     QString FTiling;     ///< columns and rows, as "3X2"; empty for one image
     int FMonitor = 1;
-    int FZoom = 0;        ///< percent, with zoom type 2
+    int FZoom = 0;        ///< percent; only for FZoomType 2
     int FRotation = 0;    ///< 0, 90, 180 or 270 degrees
     int FWindowType = 0;  ///< 0 the image's own, 1 auto contrast, 2 FWidth and FCenter
     int FZoomType = 0;    ///< 0 best fit, 1 original size, 2 FZoom
@@ -34,14 +34,14 @@ struct THPArray {
 /// out only presentation states, as older protocols did.
 enum class CountedSeries { Pictures, All };
 
-/// Matches a study with the protocols of a file: by the descriptions of its series. Holds an entry for each
-/// series of the study matched last. No widget, no file.
+/// Matches a study with the protocols of a file by the descriptions of its series. Holds an entry for each
+/// series of the study matched last. Needs no window and reads no file.
 class THangingProtocolClass {
 public:
     /// The name of the protocol file, "CTMR" for instance, without folder and ending. `modalities` are those
     /// of a study, joined by "\". The name may be empty, and any text from outside can be in it.
     static QString GetHPIniFilename(const QString& modalities);
-    /// The name of the protocol file for the modalities of the series that count.
+    /// The name of the protocol file for the study, from the modalities of its series in `counted`.
     static QString GetHPIniFilename(const TStudyInfo& study, CountedSeries counted);
     static bool Counts(const TSeriesInfo& series, const TStudyInfo& study,
                        CountedSeries counted = CountedSeries::Pictures);
@@ -49,7 +49,7 @@ public:
     static QString NormalizeSeriesDescription(const QString& description);
 
     void Clear();  ///< the substrings stay
-    /// Takes the series of a study that count and have a description.
+    /// Replaces the entries: one for each series of the study that is in `counted` and has a description.
     void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);

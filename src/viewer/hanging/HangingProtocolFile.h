@@ -8,7 +8,7 @@
 
 /// One protocol as a file holds it: the layout, how the window starts, and the place of each series.
 struct HangingProtocol {
-    /// A series by its key; the entry's UID is empty when it comes from a file.
+    /// A series, named by its key. `hanging` has no series UID when it comes from a file.
     struct Series {
         QString key;
         THPArray hanging;
@@ -20,9 +20,9 @@ struct HangingProtocol {
     int presentationMode = 4;                      ///< the mode of the side bar
     int defaultTool = 0;
     bool textOverlay = true, bitmapOverlay = true;
-    int defaultWindowing = 1;  ///< 0 embedded look-up table, 1 linear, 2 auto contrast; others leave it alone
+    int defaultWindowing = 1;  ///< 0 embedded look-up table, 1 linear, 2 auto contrast; else no change
     int defaultZoom = 0;       ///< 1: original size; only in "GENERAL"
-    int scope = 0;             ///< 0 series, else image
+    int scope = 0;             ///< 0: changes hold for the series, else for one image
     QList<Series> series;
     QStringList tools{};  ///< in the slots of the tool panel; empty when the protocol has no tools of its own
 };

@@ -98,7 +98,7 @@ void THangingProtocolForm::makeButtons() {
     });
 }
 
-// Shows what the study counts as and the name of its protocol.
+// Shows the hanging description of the open study and the name of its protocol.
 void THangingProtocolForm::showSection() {
     m_section = m_file.SectionFor(m_material.study);
     m_setup->ShowDescription(m_section);

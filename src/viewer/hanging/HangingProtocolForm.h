@@ -10,7 +10,7 @@ class QPushButton;
 class QTabWidget;
 class SetupPage;
 
-/// Edits the protocol file of a study's modalities. Accepted when the file has changed.
+/// Edits the protocol file of a study's modalities. The dialog is accepted when the file has changed.
 ///
 /// "Specific" shows a small map of the reader's screen, which can be corrected and saved under a name for
 /// studies with the same series. "General" says how all other studies open. "Setup" says which series count
@@ -26,7 +26,8 @@ public:
         TStudyInfo study;
         SpecificPage::Pictures pictures{};
         std::optional<StoredProtocol> shown{};  ///< the protocol on the screen
-        bool isOnOneMonitor = false;  ///< made for two monitors, shown on one: saving adds an alternative
+        /// The protocol was made for two monitors and is shown on one, so saving adds an alternative.
+        bool isOnOneMonitor = false;
     };
     explicit THangingProtocolForm(const Material& material, QWidget* AOwner = nullptr);
 

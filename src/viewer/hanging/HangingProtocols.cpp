@@ -52,7 +52,8 @@ constexpr ToolChoice defaultTools[] = {{MouseTool::Stack},
                                        {int(Measurement::Perpendicular), ToolChoice::FromPoint},
                                        {int(Measurement::NorbergAngle)}};
 
-// Whether the reader, and no protocol, has set the value for the picture of the view, now or earlier.
+// Whether the reader has set the value for the picture of the view, now or earlier. Values from a protocol do
+// not count.
 template <class Value>
 bool recorded(const TdView& view, PRGroup group,
               std::optional<Value> (TdcmPRObj::*value)(const PRImage&) const) {
@@ -196,7 +197,7 @@ TStudyInfo HangingProtocols::allSeries() const {
 TStudyInfo HangingProtocols::StudyToMatch() const {
     TStudyInfo study = allSeries();
     const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
-    // Split series are laid out automatically.
+    // No protocol fits a study with split series, since it is laid out automatically.
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         study.Series.clear();
     return study;
@@ -212,7 +213,7 @@ bool HangingProtocols::KnowsAllSeries() const {
     for (const SeriesDescription& series : m_parts.studies.Series(mainIndex())) here.insert(series.uid);
     const QList<TSeriesInfo> series = job->CurrentSeries();
     return !series.isEmpty() && std::none_of(series.begin(), series.end(), [&](const TSeriesInfo& one) {
-        // Archives may leave the description out.
+        // Archives may leave out the description, without which no protocol can be found.
         return one.SerDesc.isEmpty() && !here.contains(one.SerInstUID);
     });
 }
@@ -503,9 +504,9 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
     return true;
 }
 
-// Runs `action` once, when the view has the picture of its series and before that is painted; at once when
-// the picture is there already. Does not run it when the view has got another series. Also ends the auto
-// contrast of the first picture.
+// Runs `action` once: before the view paints the first picture of its series, or at once when the picture is
+// there already. Does not run it when the view has got another series. Also ends the auto contrast of the
+// first picture.
 void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
     const auto finish = [this, view, place, action] {
@@ -522,7 +523,7 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
     });
 }
 
-// Shows the protocol's own tools, else those of its file, else the reader's.
+// Fills the tool panel with the protocol's own tools, else with those of its file, else with the reader's.
 void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringList& own) {
     m_tools = own;
     if (!own.isEmpty()) {
@@ -533,7 +534,7 @@ void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringL
     }
 }
 
-// Shows the tools of a protocol file, or the reader's own for an empty path.
+// Fills the tool panel with the tools of a protocol file or, for an empty path, with the reader's own.
 void HangingProtocols::loadToolBar(const QString& protocol) {
     const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
     m_hasToolBar = !protocol.isEmpty();

@@ -31,7 +31,7 @@ public:
     /// The file with older protocols for studies like the main one; empty when there is none.
     QString OlderFileOfStudy() const;
     /// The main study for matching with protocols, with its series and those that a retrieve has announced.
-    /// Without series when some are split: such studies are laid out automatically.
+    /// It has no series when one of them is split, since such studies are laid out automatically.
     TStudyInfo StudyToMatch() const;
     /// False while images of the study are missing and nobody knows their series.
     bool KnowsAllSeries() const;
@@ -70,7 +70,7 @@ private:
     /// Adds the menu of the alternatives, and the commands that step through them.
     void addCommands();
     HangingDefaults defaults() const;
-    /// Where the protocol for a study is stored; without a section the general one.
+    /// Where the protocol for a study is stored. An empty section means the general protocol.
     struct Source {
         QString path, section;
         bool operator==(const Source&) const = default;
@@ -110,16 +110,16 @@ private:
     int mainIndex() const;
 
     const ViewerParts m_parts;
-    std::map<QString, Ruling> m_left;  ///< by study
+    std::map<QString, Ruling> m_left;  ///< protocols of studies whose tab was left
     THangingProtocolClass m_model;
-    std::optional<Source> m_source;  ///< of the protocol in use
+    std::optional<Source> m_source;  ///< where the protocol in use is stored
     QStringList m_alternatives;
     int m_current = 0;
     bool m_isOnOneMonitor = false;
     QList<Awaited> m_awaited;
     std::unique_ptr<QObject> m_waits = std::make_unique<QObject>();  ///< owns the connections of whenShown
-    QStringList m_tools;                                             ///< of the alternative in use
-    /// Restored for studies without a protocol; set while one is in use.
+    QStringList m_tools;                                             ///< tools of the alternative in use
+    /// The reader's choice of auto contrast, while a protocol replaces it.
     std::optional<bool> m_readersAutoContrast;
     QMenu* HPPopup = nullptr;
     bool m_hasToolBar = false;  ///< the tool panel shows a protocol's tools

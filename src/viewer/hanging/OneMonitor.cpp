@@ -27,7 +27,7 @@ bool NeedsTwoMonitors(const HangingProtocol& protocol) {
 QPoint SmallestGrid(int views) {
     QPoint best(longestSide, longestSide);
     for (int rows = 1; rows <= longestSide; ++rows)
-        for (int columns = rows; columns <= std::min(longestSide, rows + 2); ++columns) {  // no long rows
+        for (int columns = rows; columns <= std::min(longestSide, rows + 2); ++columns) {  // avoids long rows
             const int size = columns * rows, smallest = best.x() * best.y();
             const bool isSquarer = size == smallest && columns - rows < best.x() - best.y();
             if (size >= views && (size < smallest || isSquarer)) best = {columns, rows};

@@ -7,7 +7,7 @@
 /// Whether the protocol has places on the second monitor.
 bool NeedsTwoMonitors(const HangingProtocol& protocol);
 
-/// The smallest grid for so many views, 25 at most.
+/// The smallest grid with room for this number of views, 25 at most.
 QPoint SmallestGrid(int views);
 
 /// The protocol with all its series in one grid: those of the first monitor, then those of the second. A

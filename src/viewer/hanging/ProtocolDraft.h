@@ -2,11 +2,11 @@
 
 #include "viewer/hanging/HangingProtocolFile.h"
 
-/// The protocol that the editor changes: which series is where on the reader's monitors. No widget, no file.
-/// Series are numbered from 0, in the order of the protocol.
+/// The protocol that the editor changes: which series is where on the reader's monitors. Needs no window and
+/// reads no file. Series are numbered from 0, in the order of the protocol.
 class ProtocolDraft {
 public:
-    /// A view of a monitor, counted from 1 in reading order; 0: none.
+    /// A view on a monitor. `number` counts from 1 in reading order; 0 means no view.
     struct Place {
         int monitor = 1, number = 0;
         bool operator==(const Place&) const = default;
@@ -26,8 +26,8 @@ public:
     void SetHanging(int series, const THPArray& hanging);
     Place PlaceOf(int series) const;
     int At(const Place& place) const;  ///< -1 for an empty view
-    /// Moves the series to a place. A series that is there gets the former place. Number 0 takes the series
-    /// off the screen.
+    /// Moves the series to a place. A series that is already there changes places with it. Number 0 takes the
+    /// series off the screen.
     void Put(int series, const Place& place);
 
     /// The protocol as it is saved: series beyond a grid have no place.

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int edge = 2;   // around a screen and between its views
+constexpr int edge = 2;   // pixels around a screen and between its views
 constexpr int reach = 6;  // pixels around a screen where a dropped series is not taken away
 
 // Paints a text with a dark edge, so that it can be read on any picture.
@@ -159,7 +159,7 @@ void ScreenMap::dragEnterEvent(QDragEnterEvent* event) {
     if (ThumbDrag::From(event->mimeData())) event->acceptProposedAction();
 }
 
-// Takes a series from the editor's thumbnails, which are numbered from 1: "1/0".
+// Takes a series from the editor's thumbnails, which are numbered from 1: "1/0" is the first series.
 void ScreenMap::dropEvent(QDropEvent* event) {
     const auto dragged = ThumbDrag::From(event->mimeData());
     const auto place = placeAt(event->position().toPoint());

@@ -21,7 +21,7 @@ public:
     static constexpr int betweenScreens = 14;
 
     /// Without `series` it shows the empty views. The draft outlives this widget; call update() when it
-    /// changes. `monitor`: the size of a monitor's views, for its shape.
+    /// changes. `monitor`: the size of a monitor's area for views, which gives the map its shape.
     ScreenMap(const ProtocolDraft& draft, QSize monitor, std::function<Series(int series)> series = {});
 
     void SetChosen(int series);

@@ -16,7 +16,7 @@ namespace {
 
 const QString Form = QStringLiteral("HangingProtocolForm");
 constexpr int mostViews = 25, custom = 2;
-constexpr int usualWidth = 400, usualCenter = 40;  // of a series that was never shown
+constexpr int usualWidth = 400, usualCenter = 40;  // window of a series that was never shown
 
 }  // namespace
 

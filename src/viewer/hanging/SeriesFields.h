@@ -22,7 +22,7 @@ public:
 signals:
     /// The user has chosen a place. Number 0: the series is not shown.
     void Placed(ProtocolDraft::Place place);
-    void Changed(const THPArray& hanging);  ///< all but the place
+    void Changed(const THPArray& hanging);  ///< a value other than the place was changed
 
 private:
     QLayout* makeChoices(const QString& name, const QStringList& captions, QButtonGroup*& group,
@@ -36,6 +36,6 @@ private:
     QButtonGroup *gbZoom, *gbWindow;
     TNumEdit *edWidth, *edCen;
     THPArray m_shown;
-    int m_views[2] = {1, 0};  ///< on each monitor
+    int m_views[2] = {1, 0};  ///< number of views on each monitor
     bool m_isShowing = false;
 };

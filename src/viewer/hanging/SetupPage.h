@@ -18,10 +18,10 @@ public:
 
     /// Lists the protocols, with a line for each alternative of each kind of study.
     void ShowProtocols(const QList<const HangingProtocolFile*>& files);
-    /// Adds a text that was typed and not yet added, and returns all.
+    /// Adds a text that was typed and not yet added, and returns all texts.
     QStringList TakeSubStrings();
     QStringList SubStrings() const;
-    void ShowDescription(const QString& description);  ///< what the open study counts as
+    void ShowDescription(const QString& description);  ///< text below "This study counts as"
     QWidget* FirstField() const;
 
 signals:
@@ -34,7 +34,7 @@ private:
     void PlusBtn1Click();
     void MinusBtn1Click();
 
-    QList<StoredProtocol> m_protocols;  ///< by row
+    QList<StoredProtocol> m_protocols;  ///< the protocol in each row of the table
     QTableWidget* cbProtocols;
     QPushButton* m_delete;
     QLineEdit* m_subString;

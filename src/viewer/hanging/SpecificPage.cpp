@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int longestName = 120, settingsWidth = 268, pictureInterval = 500;  // ms
+constexpr int longestName = 120, settingsWidth = 268, pictureInterval = 500;  // the interval in ms
 
 QString idOf(int series) {
     return QString::number(series + 1) + "/0";
@@ -160,7 +160,7 @@ void SpecificPage::fillStrip() {
     cbDescr->FocusThumb(idOf(m_chosen));
 }
 
-// Shows pictures that the viewer's workers have made meanwhile.
+// Shows pictures that the viewer's workers have made since the page was opened.
 void SpecificPage::fetchPictures() {
     bool isComplete = true;
     for (int series = 0; series < m_draft.Count(); ++series) {

@@ -16,8 +16,8 @@ class SpecificPage : public QWidget {
     Q_OBJECT
 public:
     struct Pictures {
-        QSize monitor;                                       ///< size of the area for its views
-        std::function<QImage(const QString& seriesUid)> of;  ///< null until it is made
+        QSize monitor;                                       ///< size of a monitor's area for views
+        std::function<QImage(const QString& seriesUid)> of;  ///< picture of a series; null until it is made
     };
     /// Draft and study outlive the page.
     SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const Pictures& pictures,
@@ -25,14 +25,14 @@ public:
 
     void SetName(const QString& name);
     QString Name() const;
-    void SetDescription(const QString& description);  ///< what the study counts as
+    void SetDescription(const QString& description);  ///< fills the field "Hanging Description"
     QString Description() const;
     void Choose(int series);
-    void Refresh();  ///< the draft has changed
+    void Refresh();  ///< call when the draft has changed
     QWidget* FirstField() const;
 
 signals:
-    void TextChanged();  ///< name or description
+    void TextChanged();  ///< the protocol's name or description was edited
 
 private:
     ScreenMap::Series seriesOf(int index) const;

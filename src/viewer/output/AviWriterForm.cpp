@@ -37,7 +37,7 @@ QSpinBox* spinBox(const char* name, int least, int most, int value, int step = 1
 
 }  // namespace
 
-// Shared with the worker.
+// The movie that is being written. The window and its worker share this object.
 struct TAviWriterForm::Work {
     const OutputPictures output;
     const QList<FrameKey> images;
@@ -236,7 +236,7 @@ void TAviWriterForm::Ended(const QString& failure) {
     TNyCustomForm::done(failure.isEmpty() && !work->isStopped ? Accepted : Rejected);
 }
 
-// While a movie is written, closing the window only stops that.
+// Closing the window while a movie is written only stops the writing.
 void TAviWriterForm::done(int result) {
     if (!m_work) return TNyCustomForm::done(result);
     m_work->isStopped = true;

@@ -23,7 +23,7 @@ public:
     struct Material {
         OutputPictures output;
         QList<FrameKey> series, selection;
-        int frameTimeMs = 0;  ///< of the images; 0: unknown
+        int frameTimeMs = 0;  ///< time that each image is shown; 0: unknown
     };
     explicit TAviWriterForm(const Material& material, QWidget* AOwner = nullptr);
     ~TAviWriterForm() override;
@@ -43,7 +43,7 @@ private:
     void Ended(const QString& failure);
 
     const Material m_material;
-    const double FRatio;  ///< height by width
+    const double FRatio;  ///< height divided by width
     QSpinBox *m_width, *m_height, *m_frameTime;
     QRadioButton *cbSeries, *cbSelection;
     QComboBox* cbCompressor;
@@ -52,5 +52,5 @@ private:
     QProgressBar* pgVid;
     QPushButton *btnCancel, *m_save;
     QTimer* m_timer;
-    std::shared_ptr<Work> m_work;  ///< while it writes
+    std::shared_ptr<Work> m_work;  ///< the movie being written; else null
 };

@@ -6,7 +6,7 @@
 #include "viewer/ViewerParts.h"
 
 /// Opens the header of the image in the active view, and stores changes in the study database. Changes to
-/// patient and study are written into all files of the study, others into this file only.
+/// patient and study are written into all files of the study, other changes into this file only.
 class HeaderViewer : public QObject, private HeaderChanger {
     Q_OBJECT
 public:

@@ -7,14 +7,16 @@
 
 class TdView;
 
-/// Pictures for files and movies. They show images as a view does, fitted, without its scroll bar and marks;
-/// the picture dialog decides on texts and resolution. The clipboard uses only size and layers.
+/// Pictures for files and movies. They show images as a view does, but fitted into it and without its scroll
+/// bar and marks. The picture dialog decides on texts and resolution. The clipboard uses only size and
+/// layers.
 struct OutputPictures {
-    explicit OutputPictures(const TdView& view);  ///< in the UI thread, like TakeChoice
+    explicit OutputPictures(const TdView& view);  ///< call in the UI thread, like TakeChoice
 
     /// Takes over texts and resolution from the picture dialog.
     void TakeChoice();
-    /// A picture of the view's tiles, filled from the image `first` on. Any thread, like Single.
+    /// A picture of the view's tiles, filled from the image `first` on. Can be called in any thread, like
+    /// Single.
     QImage Page(const QList<FrameKey>& images, int first) const;
     QImage Single(const FrameKey& image) const;
     int ImagesOnPage() const;

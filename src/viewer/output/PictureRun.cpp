@@ -21,7 +21,7 @@ constexpr int showEveryMs = 100;
 
 }  // namespace
 
-// Shared with the workers, which may outlive the window.
+// The files that are being written. The workers share this object and may outlive the window.
 struct PictureRun::Work {
     Work(const OutputPictures& output, const QList<PictureFile>& files) : output(output), files(files) {}
 

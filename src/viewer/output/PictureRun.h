@@ -13,7 +13,7 @@ class TWorkProgressForm;
 struct PictureFile {
     QList<FrameKey> images;
     int first = 0;
-    bool isPage = false;  ///< with the tiles of the view
+    bool isPage = false;  ///< the picture shows the tiles of the view, not one image
     QString name;
 };
 

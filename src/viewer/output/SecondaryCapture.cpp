@@ -52,7 +52,7 @@ bool isLossy(const ViewState& state) {
     return state.data.LossyCompression || std::any_of(state.tiles.begin(), state.tiles.end(), isLossy);
 }
 
-// Any measurement but a shutter is drawn in colour.
+// Whether the picture has coloured drawings. All measurements except shutters are drawn in colour.
 bool hasDrawings(const TdView& view) {
     for (const ViewMarks::Mark& mark : view.Display().Rules().marks)
         if (mark.entry.kind != Measurement::Shutter) return true;
@@ -106,8 +106,8 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
 
     Series series = m_series.value(study.StudyInstanceUID);
     if (series.FSecCapSerNb == 0 || !Append) {
-        // The series' own number counts, too, since the archive does not know a capture that is still being
-        // stored.
+        // The number of the last capture series counts, too, since the archive does not know a capture that
+        // is still being stored.
         series.FSecCapSerNb =
             std::max(Archive::Instance().NextSeriesNumber(study.StudyInstanceUID), series.FSecCapSerNb + 1);
         series.FSecCapImgNb = 1;

@@ -17,8 +17,8 @@ public:
 private:
     /// The series of captures in a study.
     struct Series {
-        int FSecCapSerNb = 0;  ///< 0: none yet
-        int FSecCapImgNb = 1;  ///< of the next image
+        int FSecCapSerNb = 0;  ///< series number; 0: no series yet
+        int FSecCapImgNb = 1;  ///< number of the next image
         QString FSecCaptureUID, FLastSeriesDescr;
     };
     void AskDescription(Series& series);

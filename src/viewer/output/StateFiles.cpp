@@ -19,7 +19,8 @@ const char source[] = "StorePresentationState";
 
 // The presentation states that a study has already.
 struct StoredStates {
-    QHash<int, QStringList> numbers;  // the states' numbers; full states with their series, others without
+    // By the state's number: the series of a full state, an empty list for other states.
+    QHash<int, QStringList> numbers;
     QDateTime newest;
     QString seriesUid;           // the series of the presentation states themselves
     TprivatePRContainer merged;  // all states together, by series

@@ -16,10 +16,10 @@ struct StateFile {
     /// A copy of the working state, with references to all images. After writing it is the state in the file.
     std::unique_ptr<TdcmPRObj> state;
     Findings findings;
-    PRGroups groups;  ///< to be stored
+    PRGroups groups;  ///< the kinds of values to be stored
     TStudyInfo study;
     QString seriesUid;
-    QString what;  ///< study and series, for people
+    QString what;  ///< study and series, as people read them
 
     QString Name() const { return TdcmPRObj::FileNameOf(state->Number); }
 };
@@ -33,7 +33,7 @@ struct StateFileOptions {
 
 /// A writer for each file. It adds the reader's changes to the states that are in the study's folder when it
 /// runs, and gives the new state its number. The writers run one after the other, since each needs the files
-/// of the former ones. The first one takes the lock, so that no colleague stores states meanwhile, which the
-/// new ones would lack. Keep the lock until the last one has written.
+/// of the former ones. The first one takes `lock`, since states that a colleague stores meanwhile would be
+/// missing in the new ones. Keep the lock until the last writer has ended.
 QList<ObjectWriter> StateWriters(const std::shared_ptr<std::vector<StateFile>>& files,
                                  const StateFileOptions& options, InstanceLock& lock);

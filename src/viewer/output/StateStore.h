@@ -24,10 +24,11 @@ public:
 
     /// Stores the changes of these groups. Values that were stored before stay.
     void Store(PRGroups groups);
-    /// Asks whether to store or discard findings that are not stored, also of studies that were closed. False
-    /// when the program has to go on: the reader wants it, or they could not be stored.
+    /// Asks whether to store or discard findings that are not stored, also those of closed studies. False
+    /// when the program has to go on: the reader wants that, or findings could not be stored.
     bool MayEndProgram();
-    /// Asks about the findings of these studies before they are changed.
+    /// Call before these studies are changed: asks whether to store or discard their findings. False when the
+    /// studies have to stay as they are.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() { return withNewFindings().keys(); }
 

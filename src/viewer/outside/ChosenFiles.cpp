@@ -43,7 +43,7 @@ void RunProgram(QObject* owner, const QString& file, const QStringList& argument
     QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
     QObject::connect(process, &QProcess::errorOccurred, owner,
                      [process, ended](QProcess::ProcessError error) {
-                         // After all other errors finished() is sent.
+                         // QProcess sends finished() after all other errors.
                          if (error != QProcess::FailedToStart) return;
                          process->deleteLater();
                          ended(process->program() + ": " + process->errorString());

@@ -33,7 +33,8 @@ QString program() {
         "OrthoView", TConfig::GetInstance()->GetInfo()->GetCustomSettings()->OrthoViewFileName));
 }
 
-// Port and title of the program, which it stores among the preferences of Java programs.
+// The port and title at which the program receives images. It stores them among the preferences of Java
+// programs.
 struct Listener {
     QString port, title;
 

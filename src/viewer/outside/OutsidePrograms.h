@@ -9,8 +9,8 @@
 
 class QAction;
 
-/// Programs of other makers that go on with the images on screen, in the menu "Post processing". Those that
-/// are not installed are greyed and say so.
+/// Programs of other makers that work with the images on the screen, in the menu "Post processing". The
+/// entries of missing programs are greyed and say that they are not installed.
 class OutsidePrograms : public QObject {
     Q_OBJECT
 public:

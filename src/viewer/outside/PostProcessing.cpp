@@ -30,7 +30,7 @@ PostProcessing::PostProcessing(const ViewerParts& parts)
                                       .shortCaption = "Programs"})) {
     connect(PostProcPopup, &QMenu::triggered, this, &PostProcessing::TakeOver);
     connect(&parts.studies, &StudyModel::Opened, this, [this] {
-        emit PostProcPopup->aboutToShow();  // programs that are not installed say so in their hint
+        emit PostProcPopup->aboutToShow();  // gives the entries of missing programs their hints
         if (const QAction* entry = Chosen(); entry && m_parts.commands.Hint(entry).isEmpty()) TakeOver(entry);
     });
 }

@@ -25,7 +25,7 @@ namespace {
 
 constexpr int showEveryMs = 100;
 
-// CT and MR, each also with several frames.
+// True for CT and MR images, also with several frames.
 bool isSopClassSupportedBy3D(const QString& uid) {
     return QStringList{"1.2.840.10008.5.1.4.1.1.2", "1.2.840.10008.5.1.4.1.1.2.1",
                        "1.2.840.10008.5.1.4.1.1.4", "1.2.840.10008.5.1.4.1.1.4.1"}

@@ -48,8 +48,8 @@ private:
 
     const ViewerParts m_parts;
     const Target m_target;
-    std::shared_ptr<VolumeProgress> m_progress;  ///< while a volume is written
+    std::shared_ptr<VolumeProgress> m_progress;  ///< null when no volume is being written
     std::unique_ptr<TWorkProgressForm> m_form;
     QTimer* m_timer;
-    std::shared_ptr<SharedMemory> m_memory;  ///< of the last volume
+    std::shared_ptr<SharedMemory> m_memory;  ///< holds the volume written last
 };

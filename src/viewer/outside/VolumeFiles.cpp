@@ -20,8 +20,9 @@
 
 namespace {
 
-constexpr int maxThreads = 4;             // each holds a frame
-constexpr int mostFramesInMemory = 1000;  // of one file; the 3D program reads longer ones from files
+constexpr int maxThreads = 4;  // each holds a frame
+// A file with more frames is not put into the shared memory, but written into files.
+constexpr int mostFramesInMemory = 1000;
 const char* const source = "ExportTo3D";
 
 PixelFramePtr readSlice(TdcmHdrObj& header, const FrameKey& key) {
@@ -45,7 +46,7 @@ StoredUnit unitOf(const TdcmHdrObj& header, int frame) {
     return info.modalityTable ? StoredUnit() : StoredUnit{info.slope, info.intercept};
 }
 
-// A scale for all slices. Those of a PET have one each, and the largest has room for the values of all.
+// The scale for all slices: the largest one, which has room for the values of all. PET slices have one each.
 StoredUnit commonUnit(const QList<FrameKey>& slices) {
     StoredUnit common{0, 0};
     std::unique_ptr<TdcmHdrObj> header;

@@ -11,11 +11,11 @@
 /// The order for the 3D program's input: the voxels of a volume, in memory or in files, and info.ini beside
 /// them.
 struct VolumeOrders {
-    enum Mode { Memory = 0, Files = 1, NoPixels = 2 };  ///< as the setting 3DCommunicationMode counts
+    enum Mode { Memory = 0, Files = 1, NoPixels = 2 };  ///< values of the setting 3DCommunicationMode
 
     VolumeOrder volume;
     int mode = Memory;
-    QString folder;      ///< for the files, with "/"; it is emptied first
+    QString folder;      ///< for the files, with "/" at its end; it is emptied first
     QString memoryName;  ///< of the shared memory
     TLocalSettings settings;
     QString language;
@@ -31,9 +31,9 @@ struct VolumeProgress {
     std::atomic<bool> isStopped = false;
 };
 
-/// Writes the volume with several threads; info.ini comes last, and not after a stop. The voxels are the
-/// stored values; where slices have a scale each, they are brought to a common one. A volume that finds no
-/// shared memory is written into files. Returns the memory, which the 3D program reads as long as the object
-/// lives; null without one. Throws Error when a slice cannot be read or does not fit, so that none is left
-/// out silently.
+/// Writes the volume with several threads, and then info.ini, unless the reader has stopped the work. The
+/// voxels are the stored values. When slices have different scales, all get a common one. Without shared
+/// memory the voxels are written into files. Returns the memory, or null. The 3D program can read it as long
+/// as the object lives. Throws Error when a slice cannot be read or does not fit, so that none is left out
+/// silently.
 std::shared_ptr<SharedMemory> WriteVolume(const VolumeOrders& orders, VolumeProgress& progress);

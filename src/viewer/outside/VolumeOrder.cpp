@@ -31,7 +31,7 @@ std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) 
     return 2 * size_t(votes) > slices.size() ? std::optional(candidate) : std::nullopt;
 }
 
-// A step in hundredths, by which steps are compared. Its sign tells a step back.
+// A step in hundredths, so that nearly equal steps compare as equal. A step back is negative.
 qint64 hundredths(double step) {
     return std::llrint(step * 100);
 }

@@ -160,7 +160,7 @@ void MultiPhase::setGroup(const QString& studyUid, const QList<SeriesPlace>& pha
     m_parts.thumbnails.MarkPhases(studyUid, phases);
 }
 
-// Finds the phases again by their images, since images that arrive can give sub-sequences other numbers.
+// Finds the phases again by their images, since the numbers of sub-sequences can change when images arrive.
 void MultiPhase::followImages(int study) {
     const QString studyUid = m_parts.studies.StudyUid(study);
     if (m_manager.Group(studyUid).isEmpty()) return;
@@ -183,7 +183,7 @@ QList<SeriesPlace> MultiPhase::presentPhases(const QString& studyUid) const {
     return phases;
 }
 
-// Shows the image of the same number in the next phase; after the last phase the first one.
+// Goes to another phase and shows its image of the same number. After the last phase comes the first one.
 void MultiPhase::step(int by) {
     TdView* view = m_parts.views.ActiveView();
     const SeriesPlace place = m_parts.placement.PlaceOf(view);
@@ -239,7 +239,7 @@ void MultiPhase::store() {
     const auto write = [=, reference = source ? source->ReferenceFile() : QString()](const QString& file) {
         const TdcmHdrObj image(reference);
         if (!image.IsValid()) throw Error(reference + " cannot be read");
-        TStudyInfo stored = study;  // the row has names as people read them
+        TStudyInfo stored = study;  // the row has names for people; the file needs those of the image
         stored.PatientName = image.ReadTagValue(Tag::PatientName);
         stored.PhysiciansName = image.ReadTagValue(Tag::ReferringPhysiciansName);
         const QString pdf = file.chopped(4) + ".pdf";
@@ -261,9 +261,9 @@ void MultiPhase::store() {
     });
 }
 
-// The image of the phase at the same place in the patient as the one drawn on: the image on the screen if it
-// is there, else the nearest. Nothing when none is near enough. Without comparable positions, the image on
-// the screen, else the one of the same number.
+// The image of `phase` that shows the place in the patient where the reader has drawn. The image on the
+// screen is preferred when it is near enough, otherwise the nearest one. Nothing when all are too far away.
+// When positions cannot be compared, the image on the screen, else the one with the same number.
 std::optional<int> MultiPhase::imageOf(const SeriesPlace& phase, const ImagePlace& drawn) const {
     const StudyModel& studies = m_parts.studies;
     std::optional<int> shown;
@@ -328,8 +328,8 @@ void MultiPhase::RegionCreated(const TdView* view) {
         });
 }
 
-// Moves the regions of the other phases along with the one that was drawn, each from its own place. Any other
-// region moves alone, since organs move from phase to phase.
+// When the region that the reader drew was dragged, moves its copies in the other phases by the same
+// distance. A copy that is dragged moves alone, since organs move from phase to phase.
 void MultiPhase::regionDragged() {
     const auto [region, before] = std::exchange(m_grabbed, {});
     MeasurementStore& store = m_parts.data.measurements;
@@ -370,7 +370,7 @@ void MultiPhase::regionDragged() {
         });
 }
 
-// Stored regions do not say that they belong together, so regions at the same place in several phases are
+// Stored regions do not say which of them belong together. So regions at the same place in several phases are
 // taken as one.
 void MultiPhase::joinRegions(const QString& studyUid) {
     struct Found {

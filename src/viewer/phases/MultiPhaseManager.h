@@ -25,7 +25,7 @@ struct TimeCurve {
 };
 
 /// The phases of each study, as the reader has grouped them, and the regions measured in them. Values come
-/// from the regions in the store, so moving or deleting a region changes its curve.
+/// from the regions in the MeasurementStore, so moving or deleting a region changes its curve.
 class TMultiPhaseManager : public QObject {
     Q_OBJECT
 public:
@@ -39,10 +39,10 @@ public:
     /// `series`: the same region in at least two phases.
     void AddROIDataSeries(const QString& studyUid, const TROIDataSeries& series);
     void ClearAllROIDataSeries(const QString& studyUid);  ///< the regions stay
-    /// The region in all phases; empty when it is in this phase only.
+    /// The region and those that belong to it in the other phases; empty when there are no others.
     TROIDataSeries SeriesOf(MeasurementStore::Id region) const;
-    /// The other phases' regions that belong to a deleted one. When they are deleted, too, the curve
-    /// disappears; it comes back with them.
+    /// The regions in other phases that belong to a deleted one. When they are deleted, too, the curve
+    /// disappears. It comes back when undo restores them.
     QList<MeasurementStore::Id> OthersOf(const QString& measurementString) const;
 
     /// The curves in order of drawing, without those that have fewer than two regions left.

@@ -23,5 +23,6 @@ private:
     QListWidget* SeriesListBox;
     QList<SeriesPlace> FSelectionItems;  ///< one for each line
     int FLastSelectedIndex = -1;
-    Qt::CheckState m_pressed = Qt::Unchecked;  ///< of the line under the mouse, before the click
+    /// State of the line under the mouse before the click.
+    Qt::CheckState m_pressed = Qt::Unchecked;
 };

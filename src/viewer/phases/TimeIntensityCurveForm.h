@@ -8,7 +8,7 @@ class QHBoxLayout;
 class QLabel;
 class TMultiPhaseManager;
 
-/// The curves of one study. Stays open beside the viewer and follows the regions.
+/// The window with the curves of one study. It stays open beside the viewer and follows the regions.
 class TTimeIntensityCurveForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -17,7 +17,7 @@ class ViewPool;
 class CinePlayer : public QObject {
     Q_OBJECT
 public:
-    enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting means for a late picture
+    enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting: for a late picture
 
     CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
     ~CinePlayer() override;
@@ -28,11 +28,11 @@ public:
     void Stop();
     const TdView* View() const { return m_view; }  ///< the view that plays or has played last
 
-    /// Sets the images for each second: backwards when negative. With 0 the film stands still, but is not
-    /// ended.
+    /// Sets how many images are shown each second. A negative speed plays backwards. With 0 the film stands
+    /// still, but is not ended.
     void SetSpeed(int speed);
     int Speed() const;
-    int Interval() const { return m_interval; }  ///< ms; 0: none
+    int Interval() const { return m_interval; }  ///< ms between two images; 0: the film stands still
 
 signals:
     void Switched(bool on);  ///< on while playing or paused; the study's layout does not change then
@@ -51,7 +51,7 @@ private:
     CommandTable& m_commands;
     CinePanel* pnCine;
     State m_state = State::Stopped;
-    TdView* m_view = nullptr;  ///< the one that plays
+    TdView* m_view = nullptr;  ///< the view that plays or has played last
     int m_rate = 0;            ///< entry of the menu; 0: as the images say
     int m_interval = 40;
     std::optional<int> m_filmTime;  ///< frame time from the film, unless another speed is chosen

@@ -12,9 +12,9 @@ class SeriesPlacement;
 class TdView;
 class ViewPool;
 
-/// Shows the place under the mouse in the other views of the same frame of reference: they go to its slice
-/// and mark it. The cursor is on while Alt is held and the mouse has moved, or from one click on the tool
-/// button to the next.
+/// Shows the place under the mouse in the other views of the same frame of reference: they go to the slice
+/// with this place and mark the place. The cursor is on while Alt is held and the mouse has moved, or from
+/// one click on the tool button to the next.
 class Cursor3D : public QObject {
     Q_OBJECT
 public:
@@ -43,10 +43,10 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     bool m_on = false, m_latched = false;
-    QPoint m_pointer;                ///< on the screen
+    QPoint m_pointer;                ///< mouse position on the screen
     std::optional<QPoint> m_heldAt;  ///< where the mouse was when Alt went down
     QMetaObject::Connection m_following;
-    QPointer<TdView> m_source;  ///< under the mouse; a tile is deleted when its view is tiled anew
+    QPointer<TdView> m_source;  ///< the view or tile under the mouse; null when the tile was deleted
     QTimer Cursor3DTimer;  ///< checks whether Alt is still held, since another window may get its release
     QTimer m_updating;
 };

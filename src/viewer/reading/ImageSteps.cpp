@@ -18,7 +18,7 @@ constexpr int shortestStep = 16;    // ms
 constexpr int watchInterval = 200;  // ms between two looks at views that have not painted
 constexpr int longestWait = 10000;  // ms for a loaded picture that is not painted
 constexpr int pixelsPerLine = 16;
-constexpr int mostBehind = 3;  // images, for Follow
+constexpr int mostBehind = 3;  // images; when more are waiting, Follow leaves some out
 
 // The last image that the view can begin with, so that its tiles stay filled. -1 without a series.
 int lastImage(const TdView* view) {
@@ -162,8 +162,8 @@ void ImageSteps::painted(TdView* view, const FrameKey& key) {
     next();
 }
 
-// Paints at once what is loaded and not painted yet, which can take long on a busy computer. Views that
-// nobody can see, or that show another image by now, are no longer waited for.
+// Repaints views whose picture is loaded but not painted yet, since Qt can take long for that on a busy
+// computer. Views that nobody can see, or that show another image by now, are no longer waited for.
 void ImageSteps::checkUnpainted() {
     for (TdView* view : m_unpainted.keys()) {
         const QList<TdView*> parts = view->Tiles().isEmpty() ? QList{view} : view->Tiles();
@@ -173,7 +173,7 @@ void ImageSteps::checkUnpainted() {
             std::none_of(parts.cbegin(), parts.cend(), canBeSeen))
             m_unpainted.remove(view);
         else
-            for (TdView* part : parts) part->repaint();  // Painted follows
+            for (TdView* part : parts) part->repaint();  // this sends Painted
     }
     if (!m_unpainted.isEmpty()) return;
     m_watch.stop();

@@ -22,8 +22,8 @@ class ImageSteps : public QObject {
 public:
     ImageSteps(ViewPool& views, StudyModel& studies, SeriesPlacement& placement);
 
-    /// Goes on by so many images, or back when negative. Steps that wait for another view, another series or
-    /// the other direction are dropped. Reports scroll first.
+    /// Steps by `count` images, or back when it is negative. Steps that wait for another view, another series
+    /// or the other direction are dropped. A report is scrolled to its end first.
     void Step(TdView* view, int count);
     /// Steps for a drag of the mouse. Leaves images out when the drag is quicker than the pictures, so that
     /// they stay close behind it.
@@ -35,8 +35,8 @@ public:
     /// Whether steps wait, or a picture that was asked for is not on the screen yet.
     bool IsBusy() const { return m_waiting != 0 || !m_unpainted.isEmpty(); }
 
-    /// Opens the series or sub-sequence `step` places further in the view; those without images are passed
-    /// over. False, and nothing changes, when there is none.
+    /// Opens in the view the series or sub-sequence that is `step` places further. Those without images are
+    /// passed over. False, and nothing changes, when there is none.
     bool StepSeries(TdView* view, int step, bool fromLastImage = false);
     bool HasNeighbour(const TdView* view, int step) const { return !neighbour(view, step).IsEmpty(); }
 

@@ -100,7 +100,7 @@ void TLupeForm::Follow(TdView* view, QPoint position) {
         CurrViewer = view;
         for (auto signal : {&TdView::StateChanged, &TdView::OnFilenameChange})
             connect(view, signal, this, &TLupeForm::CalculateFOV);
-        connect(view, &QObject::destroyed, this, [this] { Image->clear(); });  // tiles are deleted
+        connect(view, &QObject::destroyed, this, [this] { Image->clear(); });  // a tile can be deleted
     }
     CurrMousePos = position;
     CalculateFOV();

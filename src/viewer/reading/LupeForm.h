@@ -15,10 +15,9 @@ class TLupeForm : public TNyForm {
 public:
     explicit TLupeForm(QWidget* AOwner);
 
-    /// Shows the surroundings of a point of the view, which is in device pixels, and follows changes of the
-    /// view.
+    /// Shows what is around `position`, a point of the view in device pixels. Follows changes of the view.
     void Follow(TdView* view, QPoint position);
-    /// Draws the enlarged part anew; empty when the view has no image.
+    /// Draws the enlarged part anew. The window is empty when the view has no image.
     void CalculateFOV();
     /// Call when the studies leave the screen, so that no picture of their patient stays.
     void Clear();

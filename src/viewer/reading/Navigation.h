@@ -14,8 +14,8 @@ public:
 
     /// Call when the mouse has moved over a view, or over a tile of one.
     void PointerIsOver(TdView* part);
-    /// Call when the mouse has entered a view or tile. Does nothing when the mouse has not moved, but the
-    /// view.
+    /// Call when the mouse has entered a view or tile. Does nothing when the view has moved and not the
+    /// mouse.
     void PointerHasEntered(TdView* part);
     /// Call when a menu or dialog has closed. The view under the mouse then counts only after a click, or
     /// after the mouse was in another view.
@@ -39,5 +39,5 @@ private:
     const ViewerParts m_parts;
     QPointer<TdView> m_pointed;
     QPoint m_rest;                        ///< the mouse position at the last key, or when a window closed
-    const TdView* m_uncovered = nullptr;  ///< see WindowHasClosed
+    const TdView* m_uncovered = nullptr;  ///< the view under the mouse when a menu or dialog closed
 };

@@ -37,7 +37,7 @@ ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& acti
     applySettings();
     connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
     connect(&active, &ActiveView::StateChanged, this, &ScoutLines::imageChanged);
-    // A view's tiles are drawn after the view.
+    // Tiles get their images after their view has sent StateChanged.
     connect(&active, &ActiveView::Painted, this, &ScoutLines::imageChanged);
     connect(&placement, &SeriesPlacement::SeriesShown, this, &ScoutLines::Draw);
     connect(&views, &ViewPool::GridChanged, this, &ScoutLines::Draw);
@@ -99,7 +99,7 @@ void ScoutLines::Draw() {
     m_drawn = source->State().image ? source->State().image->key : FrameKey{};
     m_panel.ShowPlaceOf(source->DicomData());
     for (TdView* view : m_views.VisibleViews()) {
-        if (view->Marking().Cursor3D()) continue;  // the cursor draws by itself
+        if (view->Marking().Cursor3D()) continue;  // the 3D cursor draws its own marks
         if (m_on && view != m_active.View() && source->HasImage())
             view->Marking().SetScoutPilotDicomData(source->DicomData());
         else

@@ -22,7 +22,7 @@
 namespace {
 
 constexpr QSize PanelSize(260, 284);
-constexpr int belowTexts = 150, besideScrollBar = 20;  // of the view in the upper right corner
+constexpr int belowTexts = 150, besideScrollBar = 20;  // first distance from the top and right
 
 TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();

@@ -29,7 +29,7 @@ public:
     ~ScoutPanel() override;
 
     TdView& View() const { return *ScoutPilotdView; }
-    /// Draws where this image lies.
+    /// Draws on the panel's image where `image` lies.
     void ShowPlaceOf(const DICOMdata& image);
     /// Chooses the image for the active study, by its frame key.
     void ChooseImage(const QString& name);
@@ -56,7 +56,7 @@ private:
 
     ViewPool& m_views;
     const StudyModel& m_studies;
-    QHash<QString, QString> m_chosen;  ///< images by study
+    QHash<QString, QString> m_chosen;  ///< the image of each study, by its frame key
     TdView* ScoutPilotdView;
     QLabel* Scoutpilot;
     QPoint m_grabbed;

@@ -7,8 +7,8 @@ class ScoutLines;
 class SliceSync;
 struct ViewerParts;
 
-/// The five modes of the side bar, which say how the views work together. Exactly one is on. Marks of
-/// synchronised views stay until "Off".
+/// The five modes of the side bar, which say how the views work together. Exactly one is on. Synchronised
+/// views stay coupled until the mode "Off" is chosen.
 class SideBarModes : public QObject {
     Q_OBJECT
 public:

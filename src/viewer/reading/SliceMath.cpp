@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int fewestSlices = 3;     // fewer slices say nothing about the series
-constexpr int pairsTried = 3;       // from the slice on, then as many before it
+constexpr int pairsTried = 3;       // pairs from the slice on, then as many before it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 const double HalfRightAngle = 0.70710;
 constexpr double samePlace = 0.01;  // mm
@@ -21,7 +21,7 @@ bool canLead(const LeadingSlice& start, const LeadingSlice& now, const FramePlan
            AreComparable(now.plane, followed);
 }
 
-// The slice nearest to the point among those that lie like `alike`.
+// The slice nearest to the point, among those whose planes are comparable with `alike`.
 std::optional<int> sliceAt(const Vec3& point, const FramePlane& alike, const SlicePlanes& planes, int shown) {
     const double never = std::numeric_limits<double>::infinity();
     std::vector<double> distances;
@@ -75,8 +75,8 @@ bool AreComparable(const FramePlane& a, const FramePlane& b) {
 std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
                                     const FramePlane& followed, const SlicePlanes& planes, int shown) {
     if (!canLead(start, now, followed)) return std::nullopt;
-    // At `start` the normal through the middle of the leading slice met the followed one after `way`. At
-    // `now` the same way leads to the point looked for.
+    // At `start` the normal through the middle of the leading slice met the followed slice at the distance
+    // `way`. At `now` the same distance leads to the point that the new slice has to contain.
     const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed);
     const double way = (followed.position - start.middle).dot(normal) / line.dot(normal);
     return sliceAt(now.middle + line * way, followed, planes, shown);

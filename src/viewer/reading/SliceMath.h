@@ -14,11 +14,11 @@ using SlicePlanes = std::vector<FramePlane>;
 Vec3 NormalOf(const FramePlane& plane);
 
 /// The distance from one slice to the next in the list, in mm along `normal`, the normal of the first.
-/// Measured as near to `index` as possible; localizers among the slices are skipped.
 struct SliceStep {
     double distance = 0;  ///< 0: unknown, or several images of one place
     Vec3 normal;
 };
+/// The step between two slices, as near to `index` as possible. Localizers among the slices are skipped.
 SliceStep StepAt(const SlicePlanes& planes, int index);
 
 /// By how many images the following series moves when the leading one moves by one. Negative when they are
@@ -29,19 +29,21 @@ double StepRatio(const SliceStep& leading, const SliceStep& following);
 /// them is not known.
 bool AreComparable(const FramePlane& a, const FramePlane& b);
 
-/// The slice of a series that follows another one of the same frame of reference. The leading series has gone
-/// from the slice `start` to `now`. The answer lies to `now` as `followed` lay to `start`: one level stays
-/// one level, also between groups of slices that are tilted differently. In a series that goes through the
-/// body several times, it is in the same pass as the slice `shown`. Nothing for planes that are not
-/// comparable.
+/// A slice of the leading series, which other series follow, and the middle of the slice in the patient.
 struct LeadingSlice {
     FramePlane plane;
     Vec3 middle;
 };
+/// Finds the slice for a series that follows another one of the same frame of reference, when the leading
+/// series has gone from the slice `start` to `now`. Series at one level stay at one level, also between
+/// groups of slices that are tilted differently. `followed`: the slice that the following series had at
+/// `start`. `shown`: the slice that it shows now; in a series that goes through the body several times, the
+/// result is in the same pass. Nothing for planes that are not comparable.
 std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
                                     const FramePlane& followed, const SlicePlanes& planes, int shown);
-/// The slice to follow with when the series share no frame of reference: it has gone as many millimetres
-/// along its own normal as the leading one since `start`, backwards when the normals are opposite.
+/// Like SliceThatFollows, but for series without a common frame of reference. The slice is as many
+/// millimetres from `followed` along its own normal as `now` is from `start`, backwards when the normals are
+/// opposite.
 std::optional<int> SliceAsFarOn(const LeadingSlice& start, const LeadingSlice& now,
                                 const LeadingSlice& followed, const SlicePlanes& planes, int shown);
 

@@ -15,8 +15,8 @@ FramePlane planeAt(const SlicePlanes& planes, int image) {
     return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
 }
 
-// Adds the middle of a slice. Its size comes from the view's present image, as all images of a series have
-// the same.
+// Adds the middle of the slice to its plane. The size of the slice comes from the view's present image, as
+// all images of a series have the same size.
 LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
     const DICOMdata& data = view.DicomData();
     const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
@@ -109,7 +109,7 @@ void SliceSync::takePlace(TdView* view, int image) {
     view->FSyncFrameDistance = step.distance;
 }
 
-// Finds the coupled pictures again, which have other numbers when images have arrived or were sorted anew.
+// Finds the coupled pictures again. Their numbers change when images arrive or are sorted anew.
 void SliceSync::keepPlaces() {
     for (TdView* view : m_views.VisibleViews()) {
         if (!view->Synchronize()) continue;

@@ -30,7 +30,7 @@ public:
     void ReleaseAll();
     /// Uncouples the view, or couples it with the active one. For Ctrl and a click.
     void Toggle(TdView* view);
-    /// Makes the present distances those that the views keep.
+    /// From now on the coupled views keep the distances that they have at present.
     void UpdateSyncFrameDistances();
 
 private:
@@ -44,12 +44,13 @@ private:
     ViewPool& m_views;
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
-    /// Where a view was coupled: FSyncOffset is the number of this picture.
+    /// The slice at which a view was coupled. FSyncOffset is the number of its picture in the series.
     struct Place {
         FramePlane plane;
         SliceStep step;
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
-    QHash<const TdView*, double> m_begun;  ///< time since a film's image, as a share of its frame time
+    /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
+    QHash<const TdView*, double> m_begun;
 };

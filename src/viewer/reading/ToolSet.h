@@ -18,7 +18,7 @@ struct ToolChoice {
         WithWheel,  ///< the wheel zooms, too
         FromPoint   ///< distance from a point, not between two lines
     };
-    int tool = MouseTool::Stack;  ///< or a measurement
+    int tool = MouseTool::Stack;  ///< a MouseTool, or the number of a Measurement
     Way way = Usual;
     bool operator==(const ToolChoice&) const = default;
 };
@@ -35,15 +35,15 @@ public:
     ToolChoice Chosen() const;
     /// Without effect when there is no such tool.
     void Choose(const ToolChoice& choice);
-    /// Chooses a tool by its number alone. A tool that is chosen already keeps its way. WindowFromRegion is
-    /// for one use; then the former tool is back.
+    /// Chooses a tool by its number alone. A tool that is chosen already keeps its way. WindowFromRegion can
+    /// be used once; then the former tool is chosen again.
     void Choose(int tool);
     void StartCalibration();
     /// Call when a view was pressed. A press on another view than the active one ends a calibration.
     void Pressed(TdView* view);
     void TellNoRegions() const;  ///< says that colour images take no regions
 
-    /// Whether the magnifier has a window of its own, which takes the tool's place.
+    /// Whether the window "Magnifier" is open, which replaces the magnifier tool.
     std::function<bool()> MagnifierWindowIsOpen;
 
 private:

@@ -23,8 +23,8 @@
 
 namespace {
 
-constexpr int smallestStep = 2;   // pixels of the mouse for an image
-constexpr int wholeSeries = 200;  // pixels for all of them, with the setting StackSkipImages
+constexpr int smallestStep = 2;   // pixels that the mouse moves for one image
+constexpr int wholeSeries = 200;  // pixels for all images, with the setting StackSkipImages
 constexpr int dragBegins = 4;
 constexpr int notch = 120;
 constexpr double zoomPerPixel = 1.01;

@@ -55,11 +55,11 @@ private:
     bool leadsMagnifier(Qt::MouseButtons buttons) const;
 
     const Parts m_parts;
-    int m_stackY = 0;  ///< height on the screen of the last step
+    int m_stackY = 0;  ///< the mouse's height on the screen at the last step
     bool m_stacking = false;
     struct {
         bool down = false, dragged = false;
-        QPoint start, last;  ///< of the screen
+        QPoint start, last;  ///< points on the screen
     } m_right;
     int m_wheelRest = 0;
 };

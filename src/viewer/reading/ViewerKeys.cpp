@@ -29,7 +29,7 @@
 
 namespace {
 
-// Second keys of commands. "=" and "+" are one key of many keyboards.
+// The first key of each pair does the same as the second one. "=" and "+" are one key of many keyboards.
 constexpr std::pair<int, int> secondKeys[] = {
     {Qt::Key_PageUp, Qt::Key_Left}, {Qt::Key_PageDown, Qt::Key_Right}, {Qt::Key_Equal, Qt::Key_Plus}};
 
@@ -108,14 +108,14 @@ QString ViewerKeys::useOf(const QKeySequence& key) const {
     return command ? WithoutAccessKey(CommandTable::Caption(command)) : QString();
 }
 
-// The light box hands its keys on to the viewer.
+// Whether the light box is the active window. It passes its keys on to the viewer.
 bool ViewerKeys::lightBoxIsActive() const {
     const auto* box = qobject_cast<TLightBoxForm*>(QApplication::activeWindow());
     return box && box->parentWidget() == &m_parts.window;
 }
 
 bool ViewerKeys::isActive() const {
-    // Keys are not handled in text fields and in an opened menu bar.
+    // Keys are left to text fields, menus and dialogs.
     const QWidget* focus = QApplication::focusWidget();
     return (m_parts.window.isActiveWindow() || lightBoxIsActive()) && !QApplication::activePopupWidget() &&
            !QApplication::activeModalWidget() && !TakesText(focus) && !qobject_cast<const QMenuBar*>(focus);
@@ -166,7 +166,7 @@ void ViewerKeys::type(QWidget* text, QEvent* event) {
 }
 
 // Passes accents on to the report. An accent and its letter are two keys, which the platform joins only for a
-// widget that takes text, so the report answers its questions for the views.
+// widget that takes text. So the report answers the platform's questions in place of the views.
 bool ViewerKeys::compose(QObject* watched, QEvent* event) {
     auto* widget = watched->isWidgetType() ? static_cast<QWidget*>(watched) : nullptr;
     if (!widget || widget->window() != &m_parts.window || TakesText(widget)) return false;
@@ -186,7 +186,8 @@ void ViewerKeys::leaveMenuBar() {
         if (!QApplication::activePopupWidget() && qobject_cast<QMenuBar*>(m_parts.window.focusWidget()))
             m_parts.views.setFocus();
     };
-    QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);  // the next menu may open
+    // Runs a moment later, since the next menu may open.
+    QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);
 }
 
 // Moves the focus back to the views after Enter or Escape in a field of the window.
