@@ -13,7 +13,7 @@ namespace {
 
 int edge = 48;
 QHash<int, int> replaced;
-QHash<std::pair<int, int>, QCursor> made;  // by slot and edge
+QHash<std::pair<int, int>, QCursor> made;  // pointers by slot and edge
 
 QString iconOf(int slot) {
     switch (slot) {

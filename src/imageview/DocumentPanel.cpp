@@ -60,7 +60,7 @@ QString withOwnCaptions(QString page) {
     constexpr struct {
         const char *key, *english, *frame;
     } texts[] = {{"SRPatient", "Patient:", caption},
-                 {"SRFemale", "female", "(%1, *"},  // the date of birth follows, or the ID, or nothing
+                 {"SRFemale", "female", "(%1, *"},  // for a patient with a date of birth, an ID, or neither
                  {"SRFemale", "female", "(%1, #"},
                  {"SRFemale", "female", "(%1)</td>"},
                  {"SRMale", "male", "(%1, *"},
@@ -147,7 +147,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
     if (!m_report) {
         auto* page = new ReportPage(this);
         page->setOpenLinks(false);
-        page->setContextMenuPolicy(Qt::PreventContextMenu);  // the viewer has one
+        page->setContextMenuPolicy(Qt::PreventContextMenu);  // the viewer has a menu of its own
         page->setFrameShape(QFrame::NoFrame);
         // Reports are written for white paper, whatever the style of the windows is.
         page->setStyleSheet(

@@ -21,13 +21,13 @@ public:
     explicit DocumentPanel(QWidget* parent);
 
     void ShowDocument(const LoadedImage& document);
-    void SetTextSize(int points);  ///< of reports
+    void SetTextSize(int points);  ///< size of a report's text
     bool IsPdfShown() const;
     bool IsReportShown() const;
 
     TPDFiumViewer* PdfiumViewer() const { return m_pdf; }  ///< null before the first PDF document
     QTextBrowser* HTMLview() const { return m_report; }    ///< null before the first report
-    void CopyText() const;                                 ///< of a report: the marked text, else all of it
+    void CopyText() const;  ///< copies the marked text of a report, else all of it
     /// The report or document as it was loaded.
     QByteArray Content() const { return m_content; }
 

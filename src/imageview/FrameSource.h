@@ -39,7 +39,7 @@ private:
     std::shared_ptr<FrameLoader> m_loader;
     std::optional<FrameKey> m_wanted;
     std::vector<FrameKey> m_ahead;
-    QSet<QString> m_withoutPicture;  ///< read ahead in vain: not again before they are wanted
+    QSet<QString> m_withoutPicture;  ///< frames without a picture are not read ahead again
     int m_lastIndex = -1;
     int m_direction = 1;
 };

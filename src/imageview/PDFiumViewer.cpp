@@ -398,7 +398,8 @@ void TPDFiumViewer::CopyToClipboard() {
 
 void TPDFiumViewer::copyPage() {
     constexpr double copyDpi = 150;
-    QGuiApplication::clipboard()->clear();  // no picture of another patient until this one is drawn
+    // No picture of another patient stays there until this one is drawn.
+    QGuiApplication::clipboard()->clear();
     const QSizeF inches = pageSize() / pointsPerInch;
     const double dpi = std::min(copyDpi, dpiFor(inches));
     RunInBackground(this, drawing(dpi, QRect(QPoint(0, 0), (inches * dpi).toSize())),

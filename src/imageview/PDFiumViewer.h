@@ -33,7 +33,7 @@ public:
     bool LoadDocument(const QByteArray& content, const QString& name);
 
     int PageCount() const;
-    int CurrentPage() const { return m_page; }  ///< from 0
+    int CurrentPage() const { return m_page; }  ///< counted from 0
 
 public slots:
     void GotoPage(int index);  ///< kept within the document
@@ -47,7 +47,7 @@ public slots:
     void CopyToClipboard();
 
 signals:
-    /// The wheel was turned at the first or last end of the document.
+    /// The wheel was turned at the beginning or the end of the document.
     void WheelBeyondEnd(QWheelEvent* event);
 
 private:
@@ -65,7 +65,7 @@ private:
     void updateCounter();
     void fillAttachments();
     void saveAttachment(int index);
-    QSizeF pageSize() const;  ///< in points, turned
+    QSizeF pageSize() const;  ///< size of the turned page in points
     void resizeEvent(QResizeEvent* event) override;
 
     /// The same document, opened twice since each is for one thread at a time. Workers use m_drawn.

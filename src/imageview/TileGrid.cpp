@@ -23,10 +23,10 @@ TileGrid::~TileGrid() {
     m_parent.Display().SetParts({}, {0, 0});
     for (TdView* tile : m_views) {
         tile->CancelTool();
-        tile->blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
+        tile->blockSignals(true);  // not disconnect(): Qt's style must hear that the tile is deleted
         tile->Display().blockSignals(true);
         tile->hide();
-        tile->deleteLater();  // it may be the one whose event asked for another grid
+        tile->deleteLater();  // this tile's event may have asked for another grid
     }
 }
 

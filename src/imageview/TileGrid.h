@@ -20,7 +20,7 @@ public:
     void Fill();
 
     const QList<TdView*>& Views() const { return m_views; }  ///< row by row
-    TdView* Active() const;                                  ///< null when none is
+    TdView* Active() const;                                  ///< null when no tile is active
     void Activate(TdView* tile);
 
 private:

@@ -13,8 +13,8 @@ struct ToolEvent {
     QPoint screen;  ///< device pixels of the view
     QPointF image;  ///< pixels of the stored frame, also outside of it
     bool inPicture = false;
-    Qt::MouseButton button = Qt::NoButton;  ///< the one pressed or released
-    Qt::MouseButtons buttons;               ///< all that are down
+    Qt::MouseButton button = Qt::NoButton;  ///< the button pressed or released
+    Qt::MouseButtons buttons;               ///< all buttons that are down
     Qt::KeyboardModifiers modifiers;
 };
 
@@ -29,9 +29,9 @@ public:
     /// Also called without a gesture, for tools that follow the pointer between two presses.
     virtual void move(TdView&, const ToolEvent&) {}
     virtual void release(TdView&, const ToolEvent&) {}
-    /// The second press of a double click, which is never given to press(). True: used.
+    /// The second press of a double click, which is never given to press(). True when the tool has used it.
     virtual bool doubleClick(TdView&, const ToolEvent&) { return false; }
-    /// Called for another tool or Escape. An unfinished gesture leaves no trace.
+    /// Called when another tool is chosen, or for Escape. An unfinished gesture leaves no trace.
     virtual void cancel(TdView&) {}
     /// Called before another image replaces the shown one. An unfinished measurement is dropped. A change to
     /// the display is kept, and its drag goes on.

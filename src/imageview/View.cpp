@@ -57,7 +57,7 @@ TdView::TdView(QWidget* parent)
 
 TdView::~TdView() {
     m_tiles.reset();
-    blockSignals(true);  // not disconnect(): Qt's style must hear that the widget goes
+    blockSignals(true);  // not disconnect(): Qt's style must hear that the view is deleted
 }
 
 // --- loading
@@ -92,7 +92,7 @@ void TdView::UnloadPixelData() {
     m_loadedImageNumber = 0;
     SetSynchronize(false);
     ClearPicture();
-    m_layers = MakeLayers(&CacheList);  // the old ones hold the last picture
+    m_layers = MakeLayers(&CacheList);  // the former layers hold the last picture
     UpdateScrollBar();
     SetToolCursor();
     if (had) emit OnFilenameChange(this);

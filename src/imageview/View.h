@@ -52,7 +52,7 @@ public:
     /// Loads a file, or one frame of it ("FILE#FRMn"). Reports (".htm", ".html"), PDF documents and plain
     /// pictures are shown, too. An empty name empties the view: no texts, no tiles, no synchronisation.
     void SetFilename(const QString& name);
-    QString Filename() const { return m_key.file; }  ///< asked for last, without frame suffix
+    QString Filename() const { return m_key.file; }  ///< the file asked for last, without frame suffix
     QString getFilenameWithFRMSuffix() const;
     const FrameKey& Key() const { return m_key; }
     int ImageSlice() const { return m_key.frame; }
@@ -82,13 +82,13 @@ public:
     const DICOMdata& DicomData() const { return State().data; }
     std::shared_ptr<const TdcmHdrObj> HdrObj() const;  ///< null without an image
     bool HasImage() const { return m_display.HasImage(); }
-    /// The presentation state of its series; null without PresState or image. Belongs to PresState.
+    /// The presentation state of the image's series; null without PresState or image. Belongs to PresState.
     TdcmPRObj* PR() const { return m_display.PR(); }
     /// Modality value at a pixel of the stored frame; 0 on colour images and outside.
     int GetPixelValue(int x, int y) const;
     /// @}
 
-    /// Grey scale, turn, zoom, filters and what stands above the picture.
+    /// Grey scale, turn, zoom, filters and what is drawn above the picture.
     ViewDisplay& Display() { return m_display; }
     const ViewDisplay& Display() const { return m_display; }
 
@@ -108,10 +108,10 @@ public:
     /// @{
     int Tool() const { return m_toolNumber; }
     int OldTool() const { return m_oldTool; }
-    void Set_DCMtool(int number);  ///< tiles get it with the settings of the tools
-    void CancelTool();             ///< Escape: a half-made gesture leaves nothing
-    void SetCursor(int slot);      ///< of the cursor table, Cursors.h; the arrow without an image
-    void SetToolCursor();          ///< the one that belongs to the tool
+    void Set_DCMtool(int number);  ///< the tiles get the tool, too, and its settings
+    void CancelTool();             ///< for Escape: an unfinished gesture leaves no trace
+    void SetCursor(int slot);      ///< `slot`: see Cursors.h; without an image always the arrow
+    void SetToolCursor();          ///< sets the pointer that belongs to the tool
     /// @}
 
     /// @name Tiles
@@ -219,18 +219,18 @@ private:
     bool isInSelectBox(QPoint screen) const;
     void clickSelectBox(Qt::KeyboardModifiers modifiers);
     void lockSidebars();
-    ViewState paintedState() const;  ///< with marks, tool and what stands in the upper right corner
+    ViewState paintedState() const;  ///< with marks, tool and the signs in the upper right corner
     void paintFrame(QPainter& painter) const;
     void paintNotice(QPainter& painter) const;
     void layOut();
 
-    FrameKey m_key;  ///< asked for last; State().image is the picture shown
+    FrameKey m_key;  ///< the picture asked for last; State().image is the picture shown
     bool m_loading = false;
     ViewDisplay m_display;
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;
-    std::optional<FrameKey> m_announced;  ///< the next paint is the first of this picture
-    quint64 m_generation = 0;             ///< of loading; late results have an earlier one
+    std::optional<FrameKey> m_announced;  ///< set until the next paint, which is the first of this picture
+    quint64 m_generation = 0;             ///< counts the loads; late results have an earlier number
 
     std::unique_ptr<FrameSource> m_source;
     std::vector<std::unique_ptr<Layer>> m_layers;
@@ -242,7 +242,7 @@ private:
     std::unique_ptr<TileGrid> m_tiles;
     TdView* m_parentView = nullptr;
     DocumentPanel* m_document = nullptr;
-    QTimer* m_lateTimer = nullptr;  ///< until an old picture of another series is too old to stay
+    QTimer* m_lateTimer = nullptr;  ///< runs out when a picture of another series has to disappear
     bool m_active = false, m_synchronized = false;
     bool m_sidebarsLocked = false;
     QPoint m_pointer;

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int reportTextIsLarger = 5;  // points, than that of pictures
+constexpr int reportTextIsLarger = 5;  // points by which the text of reports is larger than that on pictures
 constexpr int borderWidth = 4, selectBoxSize = 15, selectBoxMargin = 4, chainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
@@ -49,7 +49,7 @@ void TdView::layOut() {
     const int bar = ScrollBar->isHidden() ? 0 : ScrollBar->sizeHint().width();
     const QRect area(0, 0, width() - bar, height());
     ScrollBar->setGeometry(area.right() + 1, 0, bar, height());
-    const int line = borderWidth / 2;  // the active view's frame
+    const int line = borderWidth / 2;  // width of the active view's frame
     if (m_document) {
         m_document->setGeometry(area.adjusted(line, line, -line, -line));
         m_document->SetTextSize(GetOverlayFontSize(textStyle, clientSize()) + reportTextIsLarger);
@@ -73,7 +73,7 @@ void TdView::paintEvent(QPaintEvent* event) {
     if (State().client != whole.size())  // the window has come to a screen of another scaling
         m_display.SetClient(whole.size());
     painter.fillRect(whole.adjusted(-1, -1, 1, 1),
-                     Qt::black);  // the view may end within a pixel of the screen
+                     Qt::black);  // one pixel more, since the view may end within a pixel of the screen
     if (m_tiles || (m_document && !m_document->isHidden())) {
         paintFrame(painter);
         return;
@@ -162,7 +162,7 @@ void TdView::paintFrame(QPainter& painter) const {
         painter.drawPixmap(right - chainSize, selectBoxMargin,
                            NyIconPixmap("sync", chainSize, ActiveColor, ratio));
     }
-    if (m_active) {  // two pixels of line, two of air
+    if (m_active) {  // two pixels of line, two pixels of space
         const QRectF border(QPointF(0, 0), QSizeF(State().client) / ratio);
         painter.setBrush(Qt::NoBrush);
         painter.setPen(QPen(ActiveColor, borderWidth / 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));

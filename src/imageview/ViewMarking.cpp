@@ -108,8 +108,8 @@ void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
 void ViewMarking::RenewValues() {
     MeasurementStore& store = *m_view.FMeasureList;
     const ViewState& state = m_view.State();
-    // The entries come from the store, since a snapshot would fill in the new values before this step, and
-    // undoing it would leave them.
+    // Takes the entries from the store, not from Snapshot(), which would fill in the new values before this
+    // step: undoing the step would then leave them.
     ViewMarks marks;
     marks.entries = MarksOf(store, state.sopInstanceUid(), state.frameNumber());
     const MeasurementScale scale(m_view.DicomData(), CalibrationOf(marks),

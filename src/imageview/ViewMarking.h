@@ -54,8 +54,7 @@ public:
     void EndCalibration();
     bool IsCalibrating() const { return m_calibrating; }
     /// Calibrates the shown image so that this line is `millimetres` long, in place of an earlier
-    /// calibration. False, and nothing changes, unless the length is above 0 and the line at least a pixel
-    /// long.
+    /// calibration. False, and no change, unless the length is above 0 and the line at least a pixel long.
     bool CalibrateFromLength(double millimetres, QPointF from, QPointF to);
     /// Asks for the true length of a line in millimetres, and proposes the `former` one. 0 when there is no
     /// answer, or when the view has another image by then. The view may have been deleted afterwards.

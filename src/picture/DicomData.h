@@ -27,7 +27,7 @@ struct DICOMdata {
     int PlanarConfig = 0;
     int Allocbits_per_pixel = 16, Storedbits_per_pixel = 16;
     bool SignedPixelData = false;
-    int Monochrome = 2;  ///< 1 MONOCHROME1, 2 MONOCHROME2, 3 RGB or nothing said, 4 the YBR family
+    int Monochrome = 2;  ///< 1 MONOCHROME1, 2 MONOCHROME2, 3 RGB or not given, 4 the YBR family
     QString PhotometricInterpretation;
     QString TransferSyntax = QStringLiteral("unknown");
     int LossyCompression = 0;
@@ -64,7 +64,7 @@ struct DICOMdata {
     QPoint ShutterCircleCenter;
     int ShutterCircleRadius = 0;
     QList<QPoint> ShutterPolygon;
-    int ShutterGrey = 0;  ///< of what is covered, 0 to 255
+    int ShutterGrey = 0;  ///< grey that covers the rest, 0 to 255
 
     TUSRegionArray USRegion;
     bool HasUSRegion = false;
@@ -100,7 +100,7 @@ inline void ClearPatientMixInfo(TPatientMixInfo& info) {
 /// Corner texts for one SOP class, or for all with "{ALL}", in the template language of the text layer.
 struct TdcmOverlay {
     QString SOPClassUID;
-    std::array<QString, 4> LTLabel, RTLabel, LBLabel, RBLabel;  ///< left top to right bottom, lines 1 to 4
+    std::array<QString, 4> LTLabel, RTLabel, LBLabel, RBLabel;  ///< lines 1 to 4 of each corner
     QString MTLabel, MBLabel1, MBLabel2;
     int Color = 0;
 };

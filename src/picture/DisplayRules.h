@@ -15,7 +15,7 @@ struct DisplayRules {
     /// The view that the rules come from: its texts, switches, tiles, size and zoom.
     ViewState like;
     DisplayMemory memory;
-    std::shared_ptr<const TprivatePRContainer> states;  ///< what is recorded for each series; may be null
+    std::shared_ptr<const TprivatePRContainer> states;  ///< presentation states by series; may be null
     QList<ViewMarks::Mark> marks;                       ///< measurements of all images
 };
 

@@ -133,7 +133,7 @@ void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes
         state.angle = turn->angle;
     }
     state.filters = RecordedFilters(presentation, image);
-    // A window set on modality values would be wrong behind the image's VOI table, which may be in use now.
+    // A window for modality values would be wrong after the image's VOI table, so the table is switched off.
     const auto recorded = presentation.GetWindow(image);
     if (recorded && recorded->of == PRWindow::ModalityValues) state.grey.voiTable = nullptr;
     const auto window = [&](const std::optional<PRWindow>& w) {
@@ -213,7 +213,8 @@ ViewGeometry PixelGeometryOf(const ViewState& state) {
 }
 
 ViewGeometry WholeGeometryOf(const ViewState& state) {
-    constexpr int longestSide = 16384;  // damaged headers can ask for any proportion
+    // Damaged headers can ask for any proportion, so the picture is limited.
+    constexpr int longestSide = 16384;
     ViewGeometry geometry = turnedGeometry(state, state.shape);
     const QSize whole = geometry.turnedSize();
     const double zoom = std::min(1.0, double(longestSide) / std::max({1, whole.width(), whole.height()}));

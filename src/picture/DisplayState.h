@@ -8,16 +8,16 @@
 /// The functions that make a state from an image and what is recorded for it. They hold no view: views,
 /// prints, movies, exports and `probe` get the same picture from them.
 
-/// What is remembered from one image to the next, and the wishes for the next one.
+/// What a display remembers from one image to the next, and which window the next image is to get.
 struct DisplayMemory {
     WindowMemory windows;
     WindowWishes wishes;
     bool useVoiLut = true;
     bool forceFit = true;     ///< an image without a recorded zoom is fitted also after one at 100 %
     bool forImage = false;    ///< changes are recorded for single images, not for the series
-    QString series;           ///< of the image before
-    QSize picture;            ///< size of the image before, after its turn
-    TPatientMixInfo patient;  ///< whose study was opened
+    QString series;           ///< UID of the previous image's series
+    QSize picture;            ///< size of the previous image, after its turn
+    TPatientMixInfo patient;  ///< the patient whose study was opened
 };
 
 /// The state that shows an image after the one before, with the same switches, texts and size. `picture` is
@@ -36,7 +36,7 @@ void ShowImage(ViewState& state, const LoadedImagePtr& image, bool useVoiLut);
 /// The strengths that a state records for the image, within their limits.
 FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& image);
 
-/// Takes colour scheme, turn and filters from a state of this system, and puts the window into the wishes.
+/// Takes colour scheme, turn and filters from a state of this system, and puts its window into `wishes`.
 void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes);
 
 /// Replaces the whole grey scale of the image by that of another maker's state, and turns the picture as it

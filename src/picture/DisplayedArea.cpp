@@ -18,7 +18,7 @@ QRectF turnedPart(const PRArea& area, const ViewGeometry& geometry) {
         .normalized();
 }
 
-// Whether the part reaches from edge to edge, or has no end.
+// Whether the part covers the whole picture. A right or lower edge below 1 means that no end is recorded.
 bool isWhole(const QRectF& part, QSize picture) {
     return part.left() <= 0 && part.top() <= 0 && (part.right() >= picture.width() || part.right() < 1) &&
            (part.bottom() >= picture.height() || part.bottom() < 1);
@@ -63,7 +63,7 @@ QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client) {
 
 PRArea AreaOf(const ViewGeometry& geometry, bool fit) {
     PRArea area;
-    if (fit) return area;  // all of each image: those of a series can have different sizes
+    if (fit) return area;  // an empty area means all of each image, whatever its size
     const QSize client = geometry.clientSize();
     const QRectF part(geometry.imageFromScreen({0, 0}),
                       geometry.imageFromScreen(QPointF(client.width(), client.height())));

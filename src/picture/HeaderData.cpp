@@ -239,8 +239,8 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record) {
 
     readPlane(header, frame, record);
     ReadShutters(header, record);
-    // ViewGeometry recognises an animal by codes that people do not have, or by "QUADRUPED" behind both axes.
-    // "QUADRUPED" is not added when the device describes the animal like a person: A, P, H and F alone are no
+    // ViewGeometry recognises an animal by codes that people do not have, or by "QUADRUPED" as a third value.
+    // This value is not added when the device describes the animal like a person: A, P, H and F alone are no
     // codes of animals.
     static const QRegularExpression ofPeople("[HF]|(?<!P)A|P(?![ALR])");
     if (header.ReadTagValue({0x0010, 0x2210}) == QLatin1String("QUADRUPED") &&

@@ -11,7 +11,8 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record);
 /// Replaces the record's shutters by those of an image or presentation state.
 void ReadShutters(const TdcmHdrObj& header, DICOMdata& record);
 
-/// Pixel Spacing, unless it is missing or equals Imager Pixel Spacing: lengths are then at the detector.
+/// Chooses Pixel Spacing. Imager Pixel Spacing is chosen when the other is missing, or when both are equal:
+/// lengths are then those at the detector.
 TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
 
 /// Reads a spacing as the header has it: the distance between rows first.

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The compression of a film that only players decode; empty for other objects.
+// The compression of a film that only video players decode; empty for other objects.
 QString filmCompression(const TdcmHdrObj& header) {
     constexpr QLatin1StringView root("1.2.840.10008.1.2.4.");
     const QString syntax = header.ReadTagValue(0x0002, 0x0010);

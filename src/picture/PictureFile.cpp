@@ -33,7 +33,7 @@ QImage withoutColour(const QImage& picture) {
         for (int y = begin; y < end && !hasColour; ++y) {
             const auto* in = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
             uchar* out = lines + y * grey.bytesPerLine();
-            QRgb differences = 0;  // of green and blue from red
+            QRgb differences = 0;  // bits in which red, green and blue differ
             for (int x = 0; x < picture.width(); ++x) {
                 differences |= (in[x] ^ in[x] >> 8) & 0xFFFF;
                 out[x] = uchar(in[x]);

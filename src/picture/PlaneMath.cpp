@@ -22,7 +22,8 @@ bool atRightAngles(const Vec3& a, const Vec3& b) {
     return degreesBetween(a, b) > 85;
 }
 
-// Where a straight slope between two distances reaches 0, as a share of the way.
+// The place between two points where a distance that changes evenly is 0, as a share of the way from the
+// first point to the second.
 std::optional<double> zero(double from, double to) {
     const double slope = to - from;
     return std::abs(slope) < 1e-6 ? std::nullopt : std::optional(-from / slope);
@@ -84,8 +85,9 @@ std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const Vie
         figure.outline += place->image;
         away[i] = place->distance;
     }
-    // The plane is cut where the distance is 0. Of the two pairs of opposite edges the one counts whose
-    // crossings lie closer together; the line may pass beside the image.
+    // The two planes meet where the distance is 0. Opposite edges of the image give a line between the places
+    // where they meet the other plane; of the two pairs of edges the one with the shorter line counts. The
+    // line may lie beside the image.
     double shortest = 0;
     for (int i : {0, 1}) {
         const int j = i + 1, k = (i + 3) % 4, l = (i + 2) % 4;

@@ -32,9 +32,9 @@ ViewGeometry PlaneOf(QSize size, const QString& orientation, const QString& posi
 
 /// How one image appears in the plane of another, in pixels of the other.
 struct ScoutFigure {
-    QPolygonF outline;          ///< its four corners, projected
-    std::optional<QLineF> cut;  ///< where the planes cut, as far as the image reaches
-    double degrees = 0;         ///< between the planes, 0 to 90
+    QPolygonF outline;          ///< the image's four corners, projected
+    std::optional<QLineF> cut;  ///< the line in which both planes meet, as far as the image reaches
+    double degrees = 0;         ///< angle between the planes, 0 to 90
 };
 /// Projects `reference` into the plane of `onto`; nothing when one of them has no plane.
 std::optional<ScoutFigure> ProjectImage(const ViewGeometry& reference, const ViewGeometry& onto);

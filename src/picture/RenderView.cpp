@@ -63,7 +63,7 @@ ViewState withPicture(ViewState state) {
 
 QImage render(ViewState state, const ViewGeometry& geometry, ViewLayers layers) {
     if (!state.picture) return {};
-    state.patientMix.ShowWarning = false;  // warns about other pictures on the screen
+    state.patientMix.ShowWarning = false;  // the warning is for pictures in a view only
     QImage image;
     if (layers.testFlag(ViewLayer::Picture)) {
         const ViewLayers grey = ViewLayer::Picture | ViewLayer::Overlay | ViewLayer::Shutters;

@@ -31,7 +31,7 @@ ViewDisplay::ViewDisplay(ViewSettings& settings, QObject* parent) : QObject(pare
 // --- what is shown
 
 void ViewDisplay::Show(const LoadedImagePtr& image, const PixelFramePtr& filtered) {
-    if (m_zoomTimer.isActive()) {  // the zoom belongs to the picture that is still there
+    if (m_zoomTimer.isActive()) {  // a zoom that is not recorded yet belongs to the former picture
         m_zoomTimer.stop();
         StorePRDisplayedArea();
     }
@@ -62,7 +62,8 @@ DisplayMemory ViewDisplay::memoryWithWishes() const {
     return memory;
 }
 
-// The state that records values of the image. It now refers to the image, since it stores nothing for others.
+// The presentation state that records values of this image. It stores values only for images that it refers
+// to, so the image is added to them.
 TdcmPRObj* ViewDisplay::presentationFor(const LoadedImage& image) {
     if (!m_settings.PresState || !image.header || image.data.SerInstUID.isEmpty()) return nullptr;
     TdcmPRObj* presentation = m_settings.PresState->AddPS(image.data.SerInstUID);
@@ -166,7 +167,7 @@ void ViewDisplay::SetWindow(double width, double center) {
     memory.last = {width, center};
     PRWindow window{center, width, m_state.grey.function,
                     m_state.grey.voiTable ? PRWindow::TableOutput : PRWindow::ModalityValues};
-    if (m_memory.forImage) {  // the next image does not take over what is set for one
+    if (m_memory.forImage) {  // a window set for a single image is not used for the next one
         m_settings.FUseLastWindowValues = false;
     } else {
         m_settings.FAutoContrast = false;
@@ -231,7 +232,7 @@ void ViewDisplay::ResetFlipAndAngle() {
 
 void ViewDisplay::setTurn(bool flipRight, bool flipDown, double degrees) {
     if (ViewDisplay* part = activePart()) return part->setTurn(flipRight, flipDown, degrees);
-    // The point in the middle stays there.
+    // The view's middle keeps its image point.
     const QPointF middle = middleOf(m_state.client), shown = m_geometry.imageFromScreen(middle);
     m_state.flipRight = flipRight;
     m_state.flipDown = flipDown;
@@ -447,7 +448,7 @@ void ViewDisplay::BurnAnnotationIntoBuffer(const QString& text, int x, int y, in
     painter.end();
 
     auto burned = std::make_shared<PixelFrame>(before);
-    // Bright, whichever way the grey scale runs.
+    // The text is bright, also where low values are the bright ones.
     const bool inverted = m_state.data.Monochrome == 1;
     const int highest =
         before.samples == 3 ? 255 : (1 << (before.bitsStored - (before.isSigned ? 1 : 0))) - 1;

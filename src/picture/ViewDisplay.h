@@ -31,8 +31,8 @@ public:
     const ViewGeometry& Geometry() const { return m_geometry; }
     bool HasImage() const { return m_state.image && m_state.image->frame; }
     /// Shows an image in place of the one before, with all that is recorded for it. `filtered` is its picture
-    /// after the filters that RecordedFor tells; null: as it was read. Without an image nothing is shown, and
-    /// the series before is forgotten. Emits no signal.
+    /// after the filters that RecordedFor returns; null: the picture as it was read. Without an image nothing
+    /// is shown, and the series before is forgotten. Emits no signal.
     void Show(const LoadedImagePtr& image, const PixelFramePtr& filtered = nullptr);
     /// The filters that belong to an image, whether it is shown or not yet.
     FilterStrengths RecordedFor(const LoadedImage& image);
@@ -47,7 +47,7 @@ public:
     /// @{
     /// New parts, row by row, not owned; they begin with the switches of the whole. `grid`: columns and rows.
     void SetParts(const QList<ViewDisplay*>& parts, QSize grid);
-    void SetActive(bool on) { m_active = on; }  ///< of a part: turns and filters are for it
+    void SetActive(bool on) { m_active = on; }  ///< whether turns and filters are for this part
     /// @}
 
     /// @name Grey scale
@@ -85,7 +85,7 @@ public:
     bool FitInZoom() const { return m_state.fitInZoom; }
     void SetFitInZoom(bool fit);
     void SetCenterImage(bool center);
-    void AdjustImageToZoomPct(int percent);  ///< about the middle
+    void AdjustImageToZoomPct(int percent);  ///< zooms about the middle of the view
     /// Zooms this picture alone by a step of the wheel. Recorded when no further step follows.
     void StepZoom(int percent, QPointF about);
     /// Zooms for a tool. The picture's point under `about` stays there, and nothing is recorded before
@@ -106,7 +106,7 @@ public:
     void DCMBlurImage(int amount, bool renew = false) { applyFilter(Filter::Blur, amount, renew); }
     void DCMLowPassFilter(int cutoff, bool renew = false) { applyFilter(Filter::LowPass, cutoff, renew); }
     void DCMHighPassFilter(int cutoff, bool renew = false) { applyFilter(Filter::HighPass, cutoff, renew); }
-    void DCMSlightlySoftenImage(int amount, bool renew = false);  ///< not recorded
+    void DCMSlightlySoftenImage(int amount, bool renew = false);  ///< this filter is not recorded
     void DCMResetAllFilter();
     /// @}
 
@@ -140,12 +140,12 @@ public:
 
 signals:
     void Changed();
-    void Filtered();                ///< the same image has another picture; Changed follows
+    void Filtered();                ///< a filter has changed the picture; Changed follows
     void Recorded(int updateType);  ///< 1 displayed area, 6 filter
-    void SeriesChanged();           ///< recorded for the series: other views of it load again
+    void SeriesChanged();           ///< a change was recorded for the series, so its other views load again
 
 private:
-    ViewDisplay* activePart() const;  ///< null without one
+    ViewDisplay* activePart() const;  ///< null when no part is active
     const ViewState& turned() const { return activePart() ? activePart()->m_state : m_state; }
     template <class... Values, class... Given>
     void inParts(void (ViewDisplay::*change)(Values...), const Given&... values);
@@ -166,5 +166,5 @@ private:
     DisplayMemory m_memory;
     QList<ViewDisplay*> m_parts;
     bool m_active = false;
-    QTimer m_zoomTimer;  ///< until the last step of a zoom is recorded
+    QTimer m_zoomTimer;  ///< runs from the last step of a zoom until it is recorded
 };

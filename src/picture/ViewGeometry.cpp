@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr double visibleDifference = 0.01;  // between the sides of a pixel
+// A greater difference between a pixel's sides stretches the picture.
+constexpr double visibleDifference = 0.01;
 
 std::optional<std::vector<double>> numbers(const QString& text, int count) {
     const QStringList parts = text.split('\\');

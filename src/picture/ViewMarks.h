@@ -29,7 +29,7 @@ struct ViewMarks {
         MeasurementStore::Id id = 0;
         MeasurementEntry entry;
     };
-    QList<Mark> entries;              ///< of this frame and of its whole image, in order of drawing
+    QList<Mark> entries;              ///< marks of this frame and of the whole image, in order of drawing
     MeasurementStore::Id active = 0;  ///< grabbed or marked for deletion; 0: none
 
     std::optional<ScoutPilot> pilot;

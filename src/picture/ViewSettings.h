@@ -22,16 +22,16 @@ struct ViewSettings {
 
     /// Which window the next image gets.
     bool FAutoContrast = false;         ///< calculated from its pixels
-    bool FUseLastWindowValues = false;  ///< the one shown last
-    bool DynWindow = true;              ///< its own, with the user's change to this series
+    bool FUseLastWindowValues = false;  ///< the window shown last
+    bool DynWindow = true;              ///< the image's own window, with the user's change to its series
     bool FInverseMouseWindowing = false;
 
-    int FShortZoomFactor = 2;     ///< of the magnifier tool
-    bool FUseScrollZoom = false;  ///< zooming with the wheel about the pointer instead of the middle
+    int FShortZoomFactor = 2;     ///< enlargement by the magnifier tool
+    bool FUseScrollZoom = false;  ///< the wheel zooms about the pointer instead of the middle
     bool NoDynamicZoom = false;   ///< a fitted picture keeps its zoom when the view changes its size
     bool FForcePSScaleToFit = true;
 
-    bool FPointToLineMode = false;  ///< tool 23 measures from a point
+    bool FPointToLineMode = false;  ///< the perpendicular tool measures from a point, not between two lines
     bool FShowSelectBox = false;
     bool FCineModeActive = false;
 

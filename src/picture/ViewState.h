@@ -31,7 +31,7 @@ struct LoadedImage {
     QByteArray document;    ///< HTML or PDF of the other kinds
     enum class Problem { None, Missing, NoDicom, NoPicture, FloatValues, Undecodable };
     Problem problem = Problem::None;  ///< why there is nothing to show
-    QDateTime fileTime;               ///< of the file when it was read
+    QDateTime fileTime;               ///< the file's time of change when it was read
     qint64 fileSize = 0;
 };
 using LoadedImagePtr = std::shared_ptr<const LoadedImage>;
@@ -48,7 +48,7 @@ struct GreyScale {
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable;  ///< in place of slope and intercept
     std::shared_ptr<const ValueTable> voiTable;       ///< null when not in use
-    /// The table behind the window, from the state of another maker; null when there is none.
+    /// The table that is applied after the window, from the state of another maker; null when there is none.
     std::shared_ptr<const ValueTable> presentationTable;
     double width = -1, center = 0;  ///< a width of 0 or below is no window
     QString function;               ///< VOI LUT Function
@@ -85,7 +85,7 @@ public:
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
     bool selectBox = false,
-         synchronized = false;  ///< the marks in the upper right corner, which texts give way to
+         synchronized = false;  ///< both are marks in the upper right corner, for which texts make room
     int tool = 0;
     std::shared_ptr<const TdcmOverlayArray> texts;
     TextStyle textStyle;

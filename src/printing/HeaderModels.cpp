@@ -52,10 +52,10 @@ void HeaderListModel::SetTitles(const QString& attribute, const QString& value) 
 
 bool IsFixed(TTagArray tag) {
     constexpr TTagArray fixed[] = {
-        {0x0008, 0x0005},                                      // what the bytes of all texts mean
-        {0x0008, 0x0018}, {0x0020, 0x000D}, {0x0020, 0x000E},  // where the database looks for the file
+        {0x0008, 0x0005},                                      // character set of all texts
+        {0x0008, 0x0018}, {0x0020, 0x000D}, {0x0020, 0x000E},  // UIDs by which the database finds the file
         {0x0028, 0x0002}, {0x0028, 0x0006}, {0x0028, 0x0008}, {0x0028, 0x0010}, {0x0028, 0x0011},
-        {0x0028, 0x0100}, {0x0028, 0x0101}, {0x0028, 0x0102}, {0x0028, 0x0103}};  // how the pixels lie there
+        {0x0028, 0x0100}, {0x0028, 0x0101}, {0x0028, 0x0102}, {0x0028, 0x0103}};  // how the pixels are stored
     return tag.Group == 0x0002 || tag == Tag::PixelData ||
            std::find(std::begin(fixed), std::end(fixed), tag) != std::end(fixed);
 }

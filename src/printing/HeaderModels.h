@@ -43,7 +43,7 @@ public:
 private:
     struct Row {
         QString attribute, value;
-        int level = 0;  ///< of nested items; 0: the object itself
+        int level = 0;  ///< depth of nested items; 0: the object itself
     };
     std::vector<Row> m_rows;
     QString m_attributeTitle, m_valueTitle;
@@ -70,7 +70,7 @@ private:
         int row = 0;
         Kind kind = Group;
         int group = 0;
-        const TdcmHdrObj::Entry* entry = nullptr;  ///< of elements and values
+        const TdcmHdrObj::Entry* entry = nullptr;  ///< set for elements and values
         const TdcmHdrObj* item = nullptr;
         std::vector<std::unique_ptr<Node>> children = {};
     };

@@ -111,7 +111,7 @@ std::shared_ptr<const PageTile> PageTile::Load(const PrintEntry& entry, int numb
         return tile;
     }
     DisplayRules rules = given;
-    rules.like.client = {};  // without the view's size the recorded part is not fitted to it
+    rules.like.client = {};  // without a size of the view, the recorded part is not fitted to the view
     tile->state = StateOfFile(entry.key, rules);
     if (tile->HasImage())
         tile->m_part = partOf(tile->state.area, GeometryOf(tile->state, {100, 100}).turnedSize());

@@ -17,7 +17,7 @@ public:
     /// The place of one image in points, for which documents are laid out.
     static QSizeF PlaceInPoints(const PageStyle& style);
 
-    /// Pixels of a point. The longer side of every page has 842 points, as A4 has.
+    /// Pixels for each point. The longer side of every page has 842 points, as A4 has.
     double Point() const { return m_point; }
     double PixelsPerMillimetre() const { return m_pixels.width() / m_style.millimetres.width(); }
     QRect Place(int number) const;
@@ -28,7 +28,7 @@ private:
     struct Line {
         QString text;
         QFont font;
-        QPointF at;  ///< of its base line, in points
+        QPointF at;  ///< where the text's base line begins, in points
     };
     void addLine(const QString& text, double size, bool bold);
 
@@ -57,12 +57,12 @@ public:
     /// picture; without it the part fills the place.
     ViewGeometry Geometry(const QRectF& part, QSize place, std::optional<double> zoom) const;
 
-    ViewState state;  ///< of an image
+    ViewState state;  ///< for a place with an image
     DocumentPages document;
-    int number = 0;  ///< page of the document
+    int number = 0;  ///< page of the document, from 0
 
 private:
-    QRectF m_part{0, 0, 1, 1};  ///< as the viewer showed it
+    QRectF m_part{0, 0, 1, 1};  ///< the part that the viewer showed
 };
 
 /// Paints tiles. Keep one painter for each place, since it computes only changed parts again.

@@ -112,7 +112,8 @@ int PageView::ShownAt(QPointF position) const {
 void PageView::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     const StyleColors& colors = StyleColors::Current();
-    painter.fillRect(rect(), colors.IsDark() ? colors.Base : colors.BevelShadow);  // white paper stands out
+    // A ground on which white paper stands out.
+    painter.fillRect(rect(), colors.IsDark() ? colors.Base : colors.BevelShadow);
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
     const QRect paper = Paper();
     painter.setPen(colors.BevelLight);
@@ -201,7 +202,7 @@ void PageView::DragWindow(QPoint way) {
                               ToolGesture::DraggedWindow(m_window, way, m_inverseWindowing, m_windowUnit));
 }
 
-// The part that the place shows after the step becomes the part that is printed.
+// Moves or zooms an image by a step of the mouse. The part that is then in its place is printed.
 void PageView::DragPart(QPoint step, bool zooms) {
     if (step.isNull()) return;
     const PageTile& tile = *m_shown[m_pressed]->tile;

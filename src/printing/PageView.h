@@ -38,7 +38,7 @@ public:
 signals:
     void Loaded();
     void PageTurned(int step);
-    void Dropped(int from, int to);  ///< numbers of entries
+    void Dropped(int from, int to);  ///< an image was dragged; both are numbers of entries
     void RemoveWanted(int entry);
 
 protected:
@@ -52,14 +52,14 @@ protected:
 private:
     struct Shown {
         PrintPages::Place place;
-        QString name;  ///< of the image
+        QString name;  ///< name of the image
         std::shared_ptr<const PageTile> tile;
         TilePainter painter;
     };
     QRect Paper() const;  ///< device pixels
     QRect OnWidget(const QRect& devicePixels) const;
     PageFrame Frame() const;
-    int ShownAt(QPointF position) const;  ///< -1 between the images
+    int ShownAt(QPointF position) const;  ///< number of the image at this position; -1 between the images
     void Read(Shown& shown);
     void DragWindow(QPoint way);
     void DragPart(QPoint step, bool zooms);
@@ -73,9 +73,9 @@ private:
 
     int m_pressed = -1;                         ///< the image that the gesture began on
     Tool m_gesture = Zoom;                      ///< the middle button sets the window, whatever the tool is
-    Qt::MouseButton m_button = Qt::LeftButton;  ///< began the gesture, and ends it
+    Qt::MouseButton m_button = Qt::LeftButton;  ///< the button that began the gesture, and ends it
     QPoint m_start, m_last;                     ///< device pixels
-    GreyWindow m_window;                        ///< before the gesture
+    GreyWindow m_window;                        ///< the image's window before the gesture
     double m_windowUnit = 1;
     int m_target = -1;  ///< where a dragged image would go
 };

@@ -72,8 +72,8 @@ private:
     const std::shared_ptr<const PrintPages> m_pages;
     PrintTarget m_target;
     const int m_count;
-    int m_page = 0;             ///< from 0
-    bool m_isPrinting = false;  ///< a worker has the pages of paper
+    int m_page = 0;             ///< counted from 0
+    bool m_isPrinting = false;  ///< a worker is printing the pages on paper
     std::shared_ptr<std::atomic<bool>> m_isCancelled = std::make_shared<std::atomic<bool>>(false);
     BackgroundRequest m_request;
 };

@@ -10,14 +10,14 @@
 struct PrintMaterial {
     struct Series {
         QString uid;
-        QList<FrameKey> images;   ///< all of them, in the order shown
-        bool isDocument = false;  ///< reports or PDF documents
+        QList<FrameKey> images;   ///< all images of the series, in the order shown
+        bool isDocument = false;  ///< the series has reports or PDF documents
     };
     struct Study {
-        TStudyInfo info;  ///< its caption is above its images
+        TStudyInfo info;  ///< the study's caption is printed above its images
         QList<Series> series;
     };
-    QList<Study> studies;  ///< all that are open: the selection may come from several
+    QList<Study> studies;  ///< all open studies, since selected images may come from several
 
     QString shownStudy, shownSeries;
     FrameKey shownImage;

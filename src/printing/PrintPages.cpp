@@ -65,7 +65,7 @@ QList<PrintEntry> PrintPages::MeasureDocuments(QList<PrintEntry> entries, QSizeF
         if (entry.document.IsEmpty()) {
             const LoadedImagePtr read = ImageReader().Read(entry.key);
             entry.isDocument = read->kind != LoadedImage::Kind::Picture && !read->document.isEmpty();
-            if (!entry.isDocument) continue;  // its place tells why there is nothing to show
+            if (!entry.isDocument) continue;  // the place of this file tells why there is nothing to show
             entry.document = read->kind == LoadedImage::Kind::Pdf
                                  ? DocumentPages::OfPdf(read->document)
                                  : DocumentPages::OfReport(ReportHtml(read->document));

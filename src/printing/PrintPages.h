@@ -18,8 +18,8 @@ struct PageStyle {
     PrintLayout layout;
     QSizeF millimetres{210, 297};  ///< of the whole page's picture
     QSize pixels{1488, 2105};
-    bool isBlack = false;     ///< with white texts
-    bool blackTiles = false;  ///< places without image are black: film is clear there
+    bool isBlack = false;     ///< a black page with white texts
+    bool blackTiles = false;  ///< places without image are black, since film would be clear there
     double margin = 0;        ///< share of the shorter side; half of it on each side
     bool realSize = false;    ///< a millimetre of the patient is one on the page
     bool showHeader = true;   ///< title and captions of the studies

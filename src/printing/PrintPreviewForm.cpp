@@ -358,7 +358,7 @@ void TPrintPreviewForm::FillPrinters() {
     for (const auto& printer : GetInfo()->GetDicomSettings()->DicomPrinters) films << printer->Name;
     QStringList printers = QPrinterInfo::availablePrinterNames();
     const qsizetype usual = printers.indexOf(QPrinterInfo::defaultPrinterName());
-    if (usual > 0) printers.move(usual, 0);  // the first is chosen until the user has chosen another
+    if (usual > 0) printers.move(usual, 0);  // the first printer is chosen until the user has chosen another
     PrinterBox->Fill(printers, films);
     PrinterBox->Select(chosen);
     PrinterComboChange();
@@ -369,7 +369,7 @@ void TPrintPreviewForm::PrinterComboChange() {
     if (PrinterBox->IsSystemPrinter()) {
         const QPrinterInfo printer = QPrinterInfo::printerInfo(PrinterBox->PrinterName());
         m_printer = std::make_unique<QPrinter>(printer, QPrinter::HighResolution);
-        m_printer->setPageSize(printer.defaultPageSize());  // the paper in it
+        m_printer->setPageSize(printer.defaultPageSize());  // the paper that is in the printer
     }
     SettingsBtn->setEnabled(m_printer ||
                             !Folders::isDiscEdition());  // a disc's viewer knows no film printers
@@ -446,7 +446,7 @@ void TPrintPreviewForm::cbRealSizePrintClick() {
     UpdatePage();
 }
 
-// Without a header only the texts in the picture tell whose it is, and in real size they may lie outside.
+// Without a header only the texts in the picture name the patient, and in real size they may lie outside.
 void TPrintPreviewForm::ShowWarning() {
     const bool isNeeded = cbRealSizePrint->isChecked() && !ShowStudyInf->isChecked();
     if (isNeeded == imWarningSign->isVisibleTo(this)) return;
@@ -477,7 +477,7 @@ PrintTarget TPrintPreviewForm::Target() const {
     }
     target.kind = PrintTarget::Film;
     const TDPrinter* printer = info.GetDicomSettings()->GetDicomPrinter(target.name);
-    if (!printer) return target;  // without a node: the caller tells the user
+    if (!printer) return target;  // no node: the caller tells the user
     print.CheckPrintAttributes();
     target.node = std::make_shared<TDCMNetClass>();
     target.node->IP = printer->IP;
@@ -542,7 +542,8 @@ void TPrintPreviewForm::PrintBtnClick() {
 
 void TPrintPreviewForm::JobEnded(const QString& problem) {
     const QString page = m_job ? pageName(m_job->Page()) + "\n" : QString();
-    delete std::exchange(m_job, nullptr);  // with its pages, before a message waits for somebody
+    // Also deletes the job's pages, before a message waits for an answer.
+    delete std::exchange(m_job, nullptr);
     ProcessPanel->hide();
     for (QWidget* part : QWidgetList{m_options, m_view}) part->setEnabled(true);
     EnableControls();

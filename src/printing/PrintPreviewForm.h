@@ -94,12 +94,13 @@ private:
 
     PrintMaterial m_material;
     PrintPages m_pages;
-    std::unique_ptr<QPrinter> m_printer;  ///< the chosen one, with its paper; null: a DICOM printer or none
+    /// The chosen printer, with its paper; null: a DICOM printer or none.
+    std::unique_ptr<QPrinter> m_printer;
     PrintJob* m_job = nullptr;
     bool m_deletesSeries = false;
     int m_page = 0;
     int m_margin = 0;     ///< per cent of the page, in real size millimetres
-    int m_measuring = 0;  ///< grows when other documents are to be counted
+    int m_measuring = 0;  ///< number of the last count of pages; results of earlier counts are dropped
     QStringList Messages;
 
     PageView* m_view;

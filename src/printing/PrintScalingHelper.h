@@ -28,10 +28,10 @@ public:
 
 private:
     struct Window {
-        QString series, image;  ///< without an image it holds for all of the series
+        QString series, image;  ///< without an image the window holds for all of the series
         GreyWindow values;
     };
     TScope m_scope = TScope::Image;
-    QHash<QString, QRectF> m_parts;  ///< by image or series
-    QList<Window> m_windows;         ///< the last that fits counts
+    QHash<QString, QRectF> m_parts;  ///< parts by image or series
+    QList<Window> m_windows;         ///< the last window that fits an image counts
 };

@@ -14,7 +14,8 @@ TApplication::~TApplication() {
 }
 
 bool TApplication::notify(QObject* receiver, QEvent* event) {
-    const char* source = receiver->metaObject()->className();  // the receiver may delete itself
+    // Read before, since the receiver may delete itself.
+    const char* source = receiver->metaObject()->className();
     try {
         return QApplication::notify(receiver, event);
     } catch (...) {

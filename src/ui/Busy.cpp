@@ -12,7 +12,7 @@ namespace {
 constexpr char working[] = "isWorking";
 constexpr int restMs = 1500;
 
-QElapsedTimer lastTyped;  // invalid after Enter, a shortcut or a click
+QElapsedTimer lastTyped;  // time since the last typed key; invalid after Enter, a shortcut or a click
 
 class TypingWatch : public QObject {
 public:

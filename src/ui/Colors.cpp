@@ -10,7 +10,7 @@ QColor desktopColor(int number) {
     const StyleColors& colors = StyleColors::Current();
     switch (number) {
         case 5:
-            return colors.Base;  // window ground
+            return colors.Base;
         case 4:
             return colors.Menu;
         case 13:
@@ -18,7 +18,7 @@ QColor desktopColor(int number) {
         case 14:
             return colors.HighlightText;
         case 15:
-            return colors.Window;  // face of forms and buttons
+            return colors.Window;
         case 16:
             return colors.BevelShadow;
         case 17:

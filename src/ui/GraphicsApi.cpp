@@ -26,7 +26,8 @@ bool hasCanvas(const QPainter* canvas) {
     return canvas;
 }
 
-// Runs `draw` on the middle of the pixels and leaves the painter with the last pen alone.
+// Runs `draw` with coordinates that mean the middle of a pixel. Afterwards only the painter's pen has
+// changed.
 template <class Draw>
 void drawPass(QPainter& canvas, const QPen& pen, const QBrush& brush, Draw draw) {
     canvas.save();

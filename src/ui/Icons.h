@@ -20,5 +20,5 @@ QIcon NyIcon(const QString& name, const QColor& color);
 /// `size` in device-independent pixels; the pixmap has that size times the ratio.
 QPixmap NyIconPixmap(const QString& name, int size, const QColor& color, qreal devicePixelRatio = 1);
 
-/// All names, sorted: for the gallery and the tests.
+/// The names of all icons, sorted: for the gallery and the tests.
 QStringList NyIconNames();

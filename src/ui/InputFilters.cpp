@@ -112,7 +112,8 @@ void FilterInput(QLineEdit* edit, TInputKind kind) {
 
 void FilterInput(QComboBox* box, TInputKind kind) {
     FilterInput(box->lineEdit(), kind);
-    if (hasCapitals(kind)) box->installEventFilter(new CapitalsFilter(box));  // gets the keys of its field
+    // The box also gets the keys of its field.
+    if (hasCapitals(kind)) box->installEventFilter(new CapitalsFilter(box));
 }
 
 void PasteWhatFits(QLineEdit* edit) {

@@ -33,7 +33,8 @@ QColor readableOn(const QColor& ground, const QColor& text) {
 
 const QString emptyHint = QStringLiteral("qt_EmptyHint");
 
-// Watches whether the list is empty; the text is a label in its viewport, which the mouse does not notice.
+// Shows a text while the list is empty. The text is a label in the list's viewport, which lets the mouse
+// through.
 class EmptyHint : public QObject {
 public:
     explicit EmptyHint(QAbstractItemView* view) : QObject(view), m_view(view), m_label(MakeLabel("note")) {
@@ -55,7 +56,7 @@ protected:
             const bool empty = !m_view->model() || m_view->model()->rowCount(m_view->rootIndex()) == 0;
             if (m_label->isHidden() == empty) m_label->setVisible(empty);
             m_label->move(0, 0);  // the list scrolls its viewport's children along with the rows
-            if (m_label->size() != m_label->sizeHint()) m_label->adjustSize();  // another font
+            if (m_label->size() != m_label->sizeHint()) m_label->adjustSize();  // the font has changed
         }
         return false;
     }
@@ -114,7 +115,8 @@ void SetListFonts(QTreeView* list, const TLocalSettings& sizes, int except) {
     text.setPointSize(sizes.ListHeaderTextSize);
     text.setBold(true);
     list->header()->setFont(text);
-    list->header()->viewport()->setFont(text);  // paints the captions; a style sheet keeps it from following
+    // The viewport paints the captions, and a style sheet keeps it from taking the header's font.
+    list->header()->viewport()->setFont(text);
     FitCaptions(list->header(), except);
 }
 

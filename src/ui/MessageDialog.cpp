@@ -23,7 +23,7 @@ namespace {
 using Button = QMessageBox::StandardButton;
 
 constexpr int narrowestText = 320;
-constexpr int maxLines = 15;  // of the details; more of them scroll
+constexpr int maxLines = 15;  // lines of the details; more of them scroll
 
 struct ButtonText {
     Button button;
@@ -47,7 +47,7 @@ constexpr ButtonText buttonTexts[] = {
     {QMessageBox::Close, "mrClose", "&Close"},
 };
 
-// From left to right.
+// The buttons of a message from left to right.
 constexpr Button places[] = {QMessageBox::Help,  QMessageBox::Abort,   QMessageBox::Ignore,
                              QMessageBox::Close, QMessageBox::Cancel,  QMessageBox::NoToAll,
                              QMessageBox::No,    QMessageBox::SaveAll, QMessageBox::YesToAll,
@@ -234,7 +234,7 @@ void ShowWorkFailure(const QString& problem) {
         wait->deleteLater();
     });
     wait->setSingleShot(true);
-    wait->start(pause);  // a window that comes up just now would cover it
+    wait->start(pause);  // a window that comes up just now would cover the message
 }
 
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text) {

@@ -19,7 +19,8 @@ TNyForm* LogWindowForm = nullptr;
 
 namespace {
 
-constexpr int titleBar = 32;             // at most; its height is known only when the window is shown
+// The greatest height of a title bar; the real one is known only when the window is shown.
+constexpr int titleBar = 32;
 constexpr int placeDelay = 300;          // ms after the last move or change of size
 constexpr int screensSettleDown = 2000;  // ms after a monitor came or went
 enum WindowState { Normal, Minimized, Maximized };
@@ -125,7 +126,7 @@ void TNyCustomForm::CenterInRect(const QRect& WindowRect) {
 }
 
 void TNyCustomForm::CenterOnMonitorFromPoint(const QPoint& APoint) {
-    if (!isVisible() && !testAttribute(Qt::WA_Resized)) adjustSize();  // it has no size of its own yet
+    if (!isVisible() && !testAttribute(Qt::WA_Resized)) adjustSize();  // the form has no size yet
     if (const QScreen* screen = nearestScreen(APoint)) {
         move(centeredIn(screen->availableGeometry(), size()));
         EnsureVisibleDimensions(screen->availableGeometry());

@@ -248,7 +248,7 @@ void TNyToolPanel::SizeButtons() {
     }
     const int icon = BtnSize * 26 / 57;
     for (QToolButton* button : std::as_const(buttons)) {
-        button->ensurePolished();  // done later, it would bring the former font back
+        button->ensurePolished();  // done later, this would bring the former font back
         button->setFont(font);
         button->setToolButtonStyle(fits(button) ? Qt::ToolButtonTextUnderIcon : Qt::ToolButtonIconOnly);
         button->setIconSize({icon, icon});

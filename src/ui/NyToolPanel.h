@@ -37,7 +37,7 @@ public:
     void UpdateNyToolPanel(const QString& Path, bool LRPellamMode);
     /// Shows these tools, slot by slot, and no further slot.
     void SetTools(const QStringList& names);
-    QStringList VisibleTools() const;  ///< their names
+    QStringList VisibleTools() const;  ///< names of the tools
     /// Writes the section into the file; false when that fails.
     bool SaveStateToIni(const QString& IniPath) const;
 

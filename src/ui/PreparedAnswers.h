@@ -30,7 +30,7 @@ public:
 
     /// What was asked so far: texts of messages, captions of file dialogs, objectNames of forms.
     QStringList Asked() const;
-    QStringList Details() const;  ///< of the messages
+    QStringList Details() const;  ///< details of the messages
 
     struct Script;
     /// The answers in force; null when dialogs really open.

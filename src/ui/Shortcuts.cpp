@@ -134,7 +134,7 @@ int TShortCuts::GetKeyValue(const QString& Text) {
 }
 
 QStringList TShortCuts::FillKeyList() {
-    constexpr int firstOffered = 19;  // Return closes dialogs
+    constexpr int firstOffered = 19;  // keys before this one are not offered, since Return closes dialogs
     QStringList names;
     for (int code = firstOffered; code <= f12; ++code)
         if (const QString name = GetKeyString(code); !name.isEmpty()) names << name;

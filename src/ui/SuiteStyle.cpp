@@ -95,7 +95,7 @@ void SuiteStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opt
     if (element == PE_IndicatorBranch)
         drawBranch(*option, *painter);
     else if (element == PE_FrameFocusRect && qobject_cast<const QAbstractButton*>(widget))
-        return;  // the sheet colours their own outline
+        return;  // the style sheet colours the outline of buttons
     else if (element == PE_FrameFocusRect)
         drawFocus(*option, *painter);
     else
@@ -131,5 +131,5 @@ void SuiteStyle::polish(QWidget* widget) {
     if (!calendar) return;
     calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
     for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday})
-        calendar->setWeekdayTextFormat(day, {});  // not red
+        calendar->setWeekdayTextFormat(day, {});  // weekends are not red
 }

@@ -70,7 +70,7 @@ public:
     void SetProgress(int position, int maximum);
 
     void SetShowNumberOfImages(bool Value);
-    void SetShowSeriesDescription(bool Value);  ///< as tool tip
+    void SetShowSeriesDescription(bool Value);  ///< shows the description as a tool tip
     void SetShowCaptions(bool Value);           ///< the description in a line below each picture
     /// The bar of the active view is a little lighter.
     void SetActive(bool Value);

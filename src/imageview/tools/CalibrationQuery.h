@@ -14,7 +14,7 @@ class TCalibrationQueryForm : public TNyCustomForm {
 public:
     explicit TCalibrationQueryForm(QWidget* owner = nullptr);
 
-    bool FAllowCalibration = true;  ///< otherwise the dialog only says why not
+    bool FAllowCalibration = true;  ///< false: the dialog only says why calibration is impossible
 
     /// Says whether the image has regions with spacings of their own.
     void SetUltrasoundRegions(bool present);

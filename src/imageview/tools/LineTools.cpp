@@ -103,7 +103,8 @@ private:
     QList<DrawnLine> m_lines;  // the last one follows the mouse while it is drawn
     QPoint m_pressed;
     bool m_drawing = false;
-    const std::shared_ptr<void> m_alive = std::make_shared<char>();  // expires with the tool
+    // Expires with the tool, which a dialog can outlive.
+    const std::shared_ptr<void> m_alive = std::make_shared<char>();
 };
 
 // Adds a text with an arrow. The drag begins at the text and ends at the arrow's head. After a click there is

@@ -12,7 +12,7 @@ class MeasurementKind;
 /// Functions that the tools share.
 namespace ToolGesture {
 
-inline constexpr int ShortestDrag = 3;  ///< screen pixels; less was a click
+inline constexpr int ShortestDrag = 3;  ///< screen pixels; a shorter drag is a click
 
 /// The place of an event, kept inside the image.
 QPointF ImagePoint(const TdView& view, const ToolEvent& event);
@@ -48,8 +48,8 @@ std::unique_ptr<Tool> MakeRotateTool();
 std::unique_ptr<Tool> MakeEraseTool();
 std::unique_ptr<Tool> MakeModifyTool();
 
-// The numbers are those of the kinds that the tool makes, by the gestures of picture/measuring/Kind.h.
-std::unique_ptr<Tool> MakeLinesTool(int number);       ///< one line, two, a line and a point, two arms
-std::unique_ptr<Tool> MakeAnnotationTool(int number);  ///< text
-std::unique_ptr<Tool> MakeBoxTool(int number);  ///< box and frame, and with number 2 the window from a region
-std::unique_ptr<Tool> MakePolygonTool(int number);  ///< corners
+// Make the tool for a kind of measurement, by its number. Behind each function is what the user draws.
+std::unique_ptr<Tool> MakeLinesTool(int number);       ///< one or two lines, a line and a point, two arms
+std::unique_ptr<Tool> MakeAnnotationTool(int number);  ///< a text with an arrow
+std::unique_ptr<Tool> MakeBoxTool(int number);         ///< a box; number 2 sets the window from a region
+std::unique_ptr<Tool> MakePolygonTool(int number);     ///< a polygon

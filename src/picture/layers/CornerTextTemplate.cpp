@@ -97,7 +97,7 @@ private:
         return true;
     }
 
-    // "([gggg,eeee],n)" and the text to fill from that item.
+    // Fills a text from an item of a sequence. `text` begins with "([gggg,eeee],n)", which names the item.
     QString Block(QString text) {
         const auto open = text.indexOf('('), close = text.indexOf(')', open);
         if (open < 0 || close < 0) return {};
@@ -152,9 +152,9 @@ private:
     }
 
     const CornerTextSource& m_source;
-    const TdcmHdrObj* m_base;  // where the next block looks first
+    const TdcmHdrObj* m_base;  // the item or image in which the next block looks first
     int m_blocks = 0;
-    bool m_width = false, m_center = false, m_zoom = false;  ///< filled in already
+    bool m_width = false, m_center = false, m_zoom = false;  ///< placeholders that are filled in already
 };
 
 bool holds(const QString& condition, const CornerTextSource& source) {
@@ -214,7 +214,7 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     if (!tag) return {};
     if (*tag == instanceNumber && frame > 1) return QString::number(frame);
     QString value = dataset.ReadTagValue(*tag);
-    while (value.endsWith('\\')) value.chop(1);  // values that were left empty
+    while (value.endsWith('\\')) value.chop(1);  // removes the separators of empty values
     if (*tag == sliceLocation && value.isEmpty() && dataset.TagExists(imageOrientation))
         if (const FrameTable frames = dataset.Frames(); frames && !frames->empty())
             return frames->front().sliceLocation;

@@ -47,7 +47,7 @@ public:
 
 private:
     struct Segment {
-        QStringList conditions;  ///< all must hold
+        QStringList conditions;  ///< the segment is shown when all of them hold
         QString text;
         bool bold = false, trim = false;
     };
@@ -61,9 +61,9 @@ private:
 /// the image number in a file of several frames, and a slice's location also where only its position is
 /// stored. The tag is written "gggg,eeee"; anything else gives nothing.
 QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
-/// A decimal text without exponent and with at most three digits after the point; the others are cut off.
+/// A decimal text without exponent and with at most three digits after the point; further digits are cut off.
 QString FormatDecimalText(const QString& text);
-/// The shortest form with up to 15 digits.
+/// The number in its shortest form, with up to 15 digits.
 QString GeneralNumber(double value);
 /// The number as people write it: "0.00003", not "3e-05".
 QString WithoutExponent(double value);

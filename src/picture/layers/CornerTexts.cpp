@@ -10,8 +10,8 @@
 
 namespace {
 
-// Rounds to whole numbers, except for narrow windows, whose width shows three digits: those of doses and
-// parameter maps may lie between 0 and 1.
+// Rounds to whole numbers. Values of a narrow window keep decimals, since windows of doses and parameter maps
+// may lie between 0 and 1.
 double readable(double value, const GreyScale& grey) {
     constexpr double narrow = 10;
     if (grey.width <= 0 || grey.width >= narrow) return std::nearbyint(value);
@@ -35,7 +35,7 @@ QString firstOf(std::initializer_list<Source> sources,
     return {};
 }
 
-// Classes whose slices have a thickness.
+// Whether images of this class are slices with a thickness.
 bool hasSlices(const QString& sopClassUid) {
     static const QStringList classes{"1.2.840.10008.5.1.4.1.1.2",   "1.2.840.10008.5.1.4.1.1.4",
                                      "1.2.840.10008.5.1.4.1.1.4.1", "1.2.840.10008.5.1.4.1.1.2.1",
@@ -164,7 +164,7 @@ void applyOverlayTemplate(const TdcmOverlay& overlay, const CornerTextSource& so
 void addStudyDate(const QString& date, CornerTexts& texts) {
     const QString day = FormatDicomDate(date);
     for (int line = CornerTexts::RightTop1; line <= CornerTexts::RightTop4; ++line)
-        if (texts.labels[size_t(line)].text.contains(day)) return;  // also without a date
+        if (texts.labels[size_t(line)].text.contains(day)) return;  // true also without a date
     texts.labels[CornerTexts::StudyDate].text = text("CornerStudyDate", "Study date:") + ' ' + day;
 }
 

@@ -32,7 +32,8 @@ struct CornerTexts {
         Count
     };
     std::array<CornerText, Count> labels;
-    int windowLabel = LeftBottom4;  ///< stays visible with the window tool when the others are switched off
+    /// Shows the window; the window tool keeps it visible when texts are switched off.
+    int windowLabel = LeftBottom4;
 
     const QString& Text(Label label) const { return labels[label].text; }
 };

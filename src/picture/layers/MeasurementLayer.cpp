@@ -23,7 +23,7 @@ public:
         const bool handles = state.tool == MouseTool::Erase || state.tool == MouseTool::Modify;
         MeasurementDrawing drawing(painter, state, geometry);
         for (int i = 0; i < marks.size(); ++i) {
-            // The line that a calibration was made from has the Id right before it.
+            // The line that a calibration was made from has the Id right before that of the calibration.
             const bool calibrates = marks[i].entry.kind == Measurement::Distance && i + 1 < marks.size() &&
                                     marks[i + 1].entry.kind == Measurement::Calibration &&
                                     marks[i + 1].id == marks[i].id + 1;
@@ -38,7 +38,7 @@ public:
     }
 
 private:
-    // The ultrasound regions where lengths are known, while a tool measures.
+    // Draws the frames of the ultrasound regions in which lengths are known, while a tool measures.
     static void DrawUltrasoundRegions(QPainter& painter, const ViewState& state,
                                       const ViewGeometry& geometry) {
         const bool measures =

@@ -33,7 +33,7 @@ public:
 
     struct Place {
         QRect text;
-        bool moved = false;  ///< not where it was wanted
+        bool moved = false;  ///< the text is not where it was wanted
     };
     Place PlaceLabel(QPoint wanted, QSize text);
 

@@ -10,7 +10,7 @@
 /// The image itself. A new window repeats the mapping to colours only, a repaint without change nothing.
 class PictureLayer : public Layer {
 public:
-    /// `cache` may point to null, or be null: then nothing outlives the layer.
+    /// `cache` keeps scaled pixels longer than the layer lives. It may be null or point to null.
     explicit PictureLayer(TdcmCacheList* const* cache);
     void paint(QPainter&, const ViewState&, const ViewGeometry&, const QRect& exposed) override;
 
@@ -25,8 +25,8 @@ private:
     QImage m_image;
 };
 
-/// A page with the image alone, black beside it. Pictures without a window begin with it, as painting
-/// PictureLayer would copy the pixels once more.
+/// A page with the image alone, black beside it. RenderView begins with it, since PictureLayer would copy the
+/// pixels once more.
 QImage PageWithPicture(const ViewState& state, const ViewGeometry& geometry, QImage::Format format);
 
 /// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.

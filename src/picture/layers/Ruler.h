@@ -11,6 +11,6 @@ struct TRuler {
     /// The largest scale that fills at most half the view's height; nothing when not even a millimetre fits.
     static std::optional<TRuler> For(double pixelsPerMillimetre, int viewHeight);
 
-    int Marks() const { return millimetres >= 10 ? 10 : millimetres; }  ///< parts that it is divided into
+    int Marks() const { return millimetres >= 10 ? 10 : millimetres; }  ///< parts of the scale
     QString Caption() const;                                            ///< "10 cm", "5 mm"
 };

@@ -98,7 +98,7 @@ private:
 
     void TopLines(bool shown) {
         QList<TextLine> lines(5);
-        int next = 0;  // the line of the upper edge's letter
+        int next = 0;  // the line for the letter of the upper edge
         if (m_state.cineTexts) {
             const QStringList texts = MakeCineTexts(m_state);
             for (int line = 0; line < std::min(texts.size(), lines.size()); ++line)
@@ -252,11 +252,11 @@ private:
     const ViewGeometry& m_geometry;
     const CornerTexts& m_texts;
     const int m_width, m_height;
-    const double m_ratio;               // painted pixels for one of the desktop
-    const int m_edge, m_inset, m_size;  // m_inset: by which the edge is wider than 8 pixels
+    const double m_ratio;               // painted pixels for each pixel of the desktop
+    const int m_edge, m_inset, m_size;  // m_inset: pixels by which m_edge exceeds 8
     const QFont m_font;
     int m_lineHeight;
-    int m_topLines = 0, m_bottomLines = 0;  // in each corner
+    int m_topLines = 0, m_bottomLines = 0;  // lines of text in each corner
 };
 
 class TextLayer : public Layer {
@@ -270,7 +270,8 @@ public:
         const Key now{state.image,      state.texts,       LanguageFile(),
                       state.grey.width, state.grey.center, geometry.zoom()};
         if (now != m_key) {
-            m_texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);  // whole percents
+            // Zoom in whole percents.
+            m_texts = MakeCornerTexts(state, std::nearbyint(geometry.zoom() * 100) / 100);
             m_key = now;
         }
         TextPainter(painter, state, geometry, m_texts).Paint();

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int edge = 8, gap = 6;
-constexpr int fewestLetters = 4;  // of a shortened text, its dots counted
+constexpr int fewestLetters = 4;  // a text that is cut to less, with its dots, is left out
 
 QFontMetrics metricsOf(QFont font, const TextLine::Part& part) {
     font.setBold(part.bold);

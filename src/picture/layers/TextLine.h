@@ -9,11 +9,11 @@ struct TextLine {
     struct Part {
         QString text{};
         bool bold = false;
-        int x = 0;  ///< where it begins
+        int x = 0;  ///< where the text begins
     };
     Part left{}, middle{}, right{};
-    bool keepsLeft = false;    ///< it is shortened rather than left out
-    bool keepsMiddle = false;  ///< the sides give way to it; else it has the room between them, shortened
+    bool keepsLeft = false;    ///< the left text is shortened rather than left out
+    bool keepsMiddle = false;  ///< the side texts give way to the middle one; false: the middle one is cut
 };
 
 /// Gives each text its place in a view of this width. Texts without a place become empty, the right one

@@ -28,7 +28,7 @@ QString ExactPoints::Write(const QList<MeasurementEntry>& entries) {
 }
 
 void ExactPoints::Restore(const QString& text, QList<MeasurementEntry>& entries) {
-    QHash<QString, QList<QList<QPointF>>> exact;  // several: the same thing was measured twice
+    QHash<QString, QList<QList<QPointF>>> exact;  // equal entries have a list of points each
     for (const QString& line : text.split(between, Qt::SkipEmptyParts)) {
         const QStringList fields = line.split('\\');
         QList<QPointF> points;

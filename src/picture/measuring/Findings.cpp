@@ -14,7 +14,7 @@ bool IsSameFinding(const MeasurementEntry& a, const MeasurementEntry& b) {
 
 QList<MeasurementEntry> Without(const QList<MeasurementEntry>& findings,
                                 const QList<MeasurementEntry>& others) {
-    QHash<QString, QList<const MeasurementEntry*>> byImage;  // there can be thousands
+    QHash<QString, QList<const MeasurementEntry*>> byImage;  // a series can have thousands of findings
     for (const MeasurementEntry& other : others) byImage[other.sopUid] += &other;
     QList<MeasurementEntry> rest;
     for (const MeasurementEntry& finding : findings) {

@@ -2,7 +2,7 @@
 
 #include "picture/measuring/MeasurementEntry.h"
 
-/// Whether both are the same work of a reader. Calculated values do not count.
+/// Whether both entries are the same finding of a reader. Calculated values do not count.
 bool IsSameFinding(const MeasurementEntry& a, const MeasurementEntry& b);
 /// The findings that `others` lacks, in their order.
 QList<MeasurementEntry> Without(const QList<MeasurementEntry>& findings,

@@ -20,7 +20,7 @@ enum class Gesture {
     TwoArms,       ///< a drag to a vertex, then one from there: end, vertex, end
     Box,           ///< a drag: two opposite corners, those of pixels
     Frame,         ///< like Box; an image has only one
-    Corners,       ///< a click for each, up to the first one again: corners of pixels
+    Corners,       ///< a click for each corner, up to the first one again; corners of pixels
     Text,          ///< a drag from the text to the thing meant; then the text is asked for
     None           ///< no tool of its own
 };
@@ -35,7 +35,7 @@ struct MeasurementHandle {
 
 /// What other programs see of a measurement: a line or closed figure, a text, or both.
 struct AnnotationGraphic {
-    QByteArray label;  ///< "LENGHT": names that stored states have always had
+    QByteArray label;  ///< such as "LENGHT"; stored states have always had these spellings
     QPolygonF points;  ///< image pixels; of an ellipse the ends of its longer axis, then of the shorter one
     QString text{};
     QPointF anchor{};  ///< upper left corner of the text
@@ -54,10 +54,10 @@ public:
         const char* commands;  ///< names of its command, that of the menu entry first; empty: none
         const char *caption, *shortCaption, *icon;
         Gesture gesture;
-        int points;            ///< of an entry; 0: as many as were drawn
-        QList<int> ownPoints;  ///< those that the user sets, while the others follow; empty: all
+        int points;            ///< number of an entry's points; 0: as many as were drawn
+        QList<int> ownPoints;  ///< points that the user sets, while the others follow; empty: all
         bool isLength;         ///< shows a length or an area: the view then says where its scale comes from
-        bool isRegion;         ///< its values come from the pixels that Covers names
+        bool isRegion;         ///< its values come from the pixels that Covers returns
     };
     explicit MeasurementKind(Facts facts) : facts(std::move(facts)) {}
     virtual ~MeasurementKind() = default;
@@ -81,8 +81,8 @@ public:
     virtual void Drag(QList<MeasurementEntry>& group, int member, int point, QPointF from, QPointF to,
                       const MeasurementScale& scale) const;
 
-    /// The stored text without image, number and marks: usually the value, then the points. Read gets all
-    /// fields and answers false when they are no such entry.
+    /// Read and write the stored text without image, number and marks: usually the value, then the points.
+    /// Read gets all fields, and returns false when they are no entry of this kind.
     virtual bool Read(const QStringList& fields, MeasurementEntry& entry) const;
     virtual QStringList Write(const MeasurementEntry& entry) const;
 

@@ -13,7 +13,7 @@ enum class Measurement : int {
     Calibration = 18,
     Polygon = 20,
     Ratio = 21,
-    NorbergAngle = 22,  ///< of the tool; its entries are ellipses and angles with a part's number
+    NorbergAngle = 22,  ///< number of the tool, which makes ellipses and angles with a norbergPart
     Perpendicular = 23,
     InteriorAngle = 24,
     BareCalibration = 26,

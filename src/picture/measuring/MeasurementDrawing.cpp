@@ -14,7 +14,8 @@
 namespace {
 
 const QColor MarkColor(251, 207, 161);
-const QPointF halfPixel(0.5, 0.5);  // pens draw the middle of the pixel that they are given
+// A pen draws through the middle of a pixel, half a pixel beyond its corner.
+const QPointF halfPixel(0.5, 0.5);
 constexpr int barLength = 6, ringRadius = 5, arrowLength = 20, arrowDegrees = 17;
 
 }  // namespace
@@ -44,7 +45,8 @@ void MeasurementDrawing::Draw(const MeasurementEntry& stored, Look look) {
     KindOf(entry).Draw(*this, entry);
 }
 
-// Whether a part of the entry is in view: of a region its area, of all else the lines between its points.
+// Whether a part of the entry is in view. For a region its area counts, for other kinds the lines between the
+// points.
 bool MeasurementDrawing::IsInSight(const MeasurementEntry& entry) const {
     const QRectF view(QPointF(0, 0), QSizeF(m_geometry.clientSize()));
     QPolygonF figure;
@@ -112,7 +114,7 @@ QPolygonF MeasurementDrawing::OnScreen(const QRectF& figure) const {
                            Screen(figure.bottomLeft())}};
 }
 
-// The border of all sides first: it must not cross a line at the corners.
+// Draws the border of all sides first, since it must not cross a line at the corners.
 void MeasurementDrawing::Outline(const QPolygonF& corners) {
     for (const auto& [shade, width] :
          {std::pair(m_border, 3 * m_lineWidth), std::pair(m_line, m_lineWidth)}) {

@@ -56,7 +56,7 @@ public:
 
     const ViewState& State() const { return m_state; }
     const ViewGeometry& Geometry() const { return m_geometry; }
-    const PixelUnit& Unit() const { return m_unit; }  ///< for the entry being drawn
+    const PixelUnit& Unit() const { return m_unit; }  ///< size of a pixel for the entry being drawn
     QString LengthOf(QPointF from, QPointF to) const;
 
 private:
@@ -75,12 +75,12 @@ private:
     TGDIPen m_pen;
     LabelPlaces m_places;
     MeasurementScale m_scale;
-    const double m_ratio;  ///< painted pixels for one of the desktop
+    const double m_ratio;  ///< painted pixels for each pixel of the desktop
     int m_fontSize, m_lineHeight, m_lineWidth;
 
     QList<PlacedText> m_texts;
     bool m_inSight = true,
-         m_isTyped = false;  // the figure being drawn, and whether its text is the reader's own
+         m_isTyped = false;  // whether the drawn figure is in view, and its text typed by the reader
     PixelUnit m_unit;
     QColor m_line, m_border;
 };

@@ -15,13 +15,13 @@ struct MeasurementEntry {
     QString sopUid;
     int frame = 0;  ///< 0: the whole image, as with calibrations
     Measurement kind{};
-    QString text;  ///< the value as shown, of a region its mean; empty while it has not been measured
-    QString note;  ///< of a ratio the result again, of a perpendicular the angle
+    QString text;  ///< the value as shown, for a region the mean; empty until it is measured
+    QString note;  ///< a second text: for a ratio the result again, for a perpendicular the angle
     QList<QPointF> points;
-    double minimum = 0, maximum = 0, deviation = 0;  ///< of a region
-    double area = 0;                                 ///< of a region, mm² by the file's own spacing
-    double length = 0;    ///< of a distance; the known length of a calibration, both in mm
-    QPointF spacing;      ///< of a calibration: mm per column, mm per row
+    double minimum = 0, maximum = 0, deviation = 0;  ///< values of a region's pixels
+    double area = 0;                                 ///< of a region, in mm² by the file's own spacing
+    double length = 0;    ///< length of a distance, or known length of a calibration, in mm
+    QPointF spacing;      ///< mm per column and mm per row that a calibration gives
     int norbergPart = 0;  ///< 1, 2: the femoral heads; 3, 4: the angle at each; 0: no part of a Norberg group
     bool pointToLine = false;  ///< a perpendicular from a point, not between two lines
     bool old = false;          ///< from a state of an older program: lengths are calculated anew
@@ -33,6 +33,6 @@ struct MeasurementEntry {
 
 /// Reads the stored text of an entry, of this program or an older one. Nothing for any other text.
 std::optional<MeasurementEntry> ReadEntry(const QString& text);
-/// The stored text, with whole pixels: older programs stop at anything else. ReadEntry gives the same entry
-/// back, but for the fractions of its points, which ExactPoints.h keeps.
+/// The stored text, with whole pixels, since older programs read nothing else. ReadEntry gives the same entry
+/// back without the fractions of its points, which ExactPoints.h keeps.
 QString WriteEntry(const MeasurementEntry& entry);

@@ -10,6 +10,7 @@ struct GrabbedHandle {
     MeasurementStore::Id id = 0;
     int point = MeasurementHandle::Whole;
 };
-/// The first handle less than 8 desktop pixels away in both directions. `ratio`: view pixels for one of them.
+/// The first handle less than 8 desktop pixels from `screen` in both directions. `ratio`: view pixels for
+/// each desktop pixel.
 std::optional<GrabbedHandle> HitTestHandle(const ViewMarks& marks, const ViewGeometry& geometry,
                                            QPoint screen, double ratio = 1);

@@ -14,7 +14,7 @@ class ViewState;
 /// An area of an ultrasound image whose axes have units of their own: a Doppler curve, an M-mode.
 struct UltrasoundCurve {
     QRectF place;                ///< image pixels
-    double perColumn, perRow;    ///< in the units below
+    double perColumn, perRow;    ///< size of a pixel in the units below
     QString acrossUnit, upUnit;  ///< empty: the axis has none
 };
 
@@ -23,9 +23,10 @@ struct UltrasoundCurve {
 struct PixelUnit {
     double x = 1, y = 1;
     QString name = QStringLiteral("pxl");
-    std::optional<UltrasoundCurve> curve{};  ///< the curve around the points: lengths mean nothing there
+    std::optional<UltrasoundCurve> curve{};  ///< the curve that holds the points; lengths mean nothing in it
 
-    /// Image points in this unit and back: here right angles and lengths are those of the patient.
+    /// Convert image points to this unit and back. In this unit right angles and lengths are those of the
+    /// patient.
     TPlanarVect FromImage(QPointF point) const { return {point.x() * x, point.y() * y}; }
     QPointF ToImage(TPlanarVect place) const { return {place.X / x, place.Y / y}; }
     TPlanarVect Vector(QPointF from, QPointF to) const { return FromImage(to - from); }
@@ -38,7 +39,7 @@ class MeasurementScale {
 public:
     MeasurementScale() = default;
     explicit MeasurementScale(const ViewState& state);
-    /// Without the header there are no curves.
+    /// Without `header` the scale knows no curves.
     MeasurementScale(const DICOMdata& data, std::optional<QPointF> calibration,
                      const TdcmHdrObj* header = nullptr);
 

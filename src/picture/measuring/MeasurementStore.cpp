@@ -8,7 +8,7 @@
 #include "picture/measuring/Findings.h"
 #include "picture/measuring/Kind.h"
 
-// One step of the store: entries are added, changed or deleted, at places that never move.
+// One step of the store: adds, changes or deletes entries, and can take that back.
 class MeasurementStep : public QUndoCommand {
 public:
     using Changes = QList<MeasurementStore::Change>;
@@ -60,7 +60,7 @@ private:
     }
 
     MeasurementStore& m_store;
-    const quint64 m_number, m_joins;  // 0: a step of its own
+    const quint64 m_number, m_joins;  // m_joins: the step to which this one belongs; 0: none
     Changes m_changes;
 };
 
@@ -266,7 +266,7 @@ void MeasurementStore::Put(Id id, const MeasurementEntry& entry) {
 
 void MeasurementStore::Take(Id id) {
     const auto found = m_entries.find(id);
-    if (found == m_entries.end()) return;  // a step of another study may have taken it
+    if (found == m_entries.end()) return;  // a step of another study may have deleted the entry
     const auto& [entry, text] = found->second;
     m_byImage[entry.sopUid][entry.frame].removeOne(id);
     const auto same = m_byText.find(text);

@@ -29,7 +29,7 @@ public:
     QList<Id> All() const;
     QList<MeasurementEntry> Entries() const;
     bool IsEmpty() const { return m_entries.empty(); }
-    Id Newest() const { return m_last; }  ///< given last, whether it is still there or not
+    Id Newest() const { return m_last; }  ///< the Id given last, also when its entry is deleted
     /// The first entry with exactly this text, 0 when there is none.
     Id Find(const QString& text) const;
     /// The entries that are changed and deleted together with this one: the four parts of a Norberg angle, a
@@ -50,8 +50,8 @@ public:
     /// a step of their own when another one has followed. Entries with Id 0, or without any, are new. Returns
     /// the Ids of the entries that took their results.
     QList<Id> Join(quint64 step, const QList<Id>& ids, const QList<MeasurementEntry>& entries);
-    /// Adds values that follow from the entry's points, such as the statistics of a region that came without.
-    /// No step, no signal.
+    /// Adds values that follow from the entry's points, such as the statistics of a region that was added
+    /// without them. No step, no signal.
     void FillIn(Id id, const MeasurementEntry& entry);
 
     /// Stored texts of all entries, in order.
@@ -99,12 +99,12 @@ private:
     QHash<QString, QList<Id>> m_byText;
     Id m_last = 0;
     quint64 m_lastStep = 0;
-    std::map<QString, std::unique_ptr<QUndoStack>> m_stepsOf;  ///< by study
+    std::map<QString, std::unique_ptr<QUndoStack>> m_stepsOf;  ///< steps by study
     QUndoGroup m_steps;
     QHash<quint64, QUndoStack*> m_stepsWith;  ///< the stack that each step is in
 };
 
-/// A copy for another image. It has no value before it is shown there.
+/// A copy for another image. It has no value until it is shown there.
 MeasurementEntry CopiedTo(const QString& sopUid, int frame, MeasurementEntry entry);
 /// The entry moved by 10 pixels as often as needed to cover no equal one in the store, inside an image of
 /// this size; shutters stay.

@@ -10,7 +10,7 @@ PixelUnit UnitOf(const MeasurementEntry& entry, const MeasurementScale& scale);
 /// lengths, angles and their texts. Regions keep their statistics; see RegionStatistics.h.
 MeasurementEntry Completed(MeasurementEntry entry, const MeasurementScale& scale);
 
-inline const QString NoValue = QStringLiteral("-");      ///< of a line without length
+inline const QString NoValue = QStringLiteral("-");      ///< the value of a line without length
 QString LengthText(double length, const QString& unit);  ///< "12.3mm"
 QString AngleText(double degrees);                       ///< "45.0°"
 /// "87.5%12.3/10.8": the second length in percent of the first, then both. "-" when the first has none.

@@ -6,9 +6,9 @@
 /// A polygon while it is drawn: points are added until one comes near the first again.
 class TPolyAnno {
 public:
-    /// Adds a point; false when the polygon was closed before. From the third point on, one less than
-    /// `closeDistance` from the first in both directions closes it: that point and the one before it, which
-    /// only followed the mouse, are dropped.
+    /// Adds a point; false when the polygon was closed before. A third or later point closes the polygon when
+    /// its x and its y are both less than `closeDistance` away from the first point. It is then dropped, and
+    /// so is the point before it, which only followed the mouse.
     bool AddPoint(int x, int y, int closeDistance = 8);
     /// Moves the last point, which follows the mouse. False when the polygon is closed or empty.
     bool ReplaceLastPoint(int x, int y);
@@ -16,7 +16,7 @@ public:
     void SetAIifNearPolyPoint(int x, int y);
     void ReplaceActivePoint(int x, int y);
 
-    void ClosePolygon();  ///< with three points or more
+    void ClosePolygon();  ///< without effect below three points
     bool IsOpen() const { return m_isOpen; }
     int GetPointCount() const { return int(m_points.size()); }
     QPoint getPoint(int index) const { return m_points.value(index); }
@@ -24,7 +24,7 @@ public:
     int ActiveIndex() const { return m_activeIndex; }  ///< -1: none
 
     bool PointInPoly(QPoint point) const;
-    QPoint GetCenterPoint() const;  ///< of the box around it
+    QPoint GetCenterPoint() const;  ///< the middle of the box around the polygon
 
 private:
     QList<QPoint> m_points;

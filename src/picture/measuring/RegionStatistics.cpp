@@ -16,7 +16,7 @@ constexpr double belowAir = -1024;
 
 struct Statistics {
     qint64 count = 0;
-    qint64 pixels = 0;  // those without a value, too
+    qint64 pixels = 0;  // all pixels of the region, also those without a value
     double mean = 0, deviation = 0, minimum = 0, maximum = 0;
 };
 
@@ -55,8 +55,9 @@ Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image
         const bool isTomography = CountsHounsfield(image.data, image.header.get());
         counts.ForEach([&](int stored, qint64 count) {
             const double value = ModalityValue(frame, image.info, stored);
-            const bool isPadding = isTomography && value < belowAir &&  // air can be declared as padding, too
-                                   (stored < frame.lowest || stored > frame.highest);
+            // Air counts, also when the file declares it as padding.
+            const bool isPadding =
+                isTomography && value < belowAir && (stored < frame.lowest || stored > frame.highest);
             (isPadding ? padding : values).emplace_back(value, count);
         });
     } else if (pixels > 0) {

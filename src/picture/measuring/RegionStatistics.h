@@ -17,7 +17,7 @@ void MeasureNew(ViewMarks& marks, const LoadedImage& image);
 /// Whether values are Hounsfield units. Without a header the class alone says so.
 bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header);
 
-/// The size of a pixel that stored areas are counted in: the one between the detector's elements when the
+/// The size of a pixel by which stored areas are counted: the distance of the detector's elements when the
 /// image has it, else the header's spacing; 1 x 1 without any.
 QPointF FilePixelSpacing(const LoadedImage& image);
 

@@ -35,7 +35,7 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
     for (qint64 i = 0; i < looks; ++i) {
         const qint64 frame = looks > 1 ? i * (count - 1) / (looks - 1) : count / 2;
         const PixelFramePtr picture = pixels.ReadFrame(header, int(frame) + 1);
-        if (!picture && i > 0) break;  // the film is cut off
+        if (!picture && i > 0) break;  // the file ends before this frame
         if (!picture || picture->samples != 1) return;
         const FrameInfo& info = (*table)[std::min(size_t(frame), table->size() - 1)];
         GreyScale grey;
@@ -49,7 +49,8 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
         lowest = i == 0 ? low : std::min(lowest, low);
         highest = i == 0 ? high : std::max(highest, high);
     }
-    // The width as for a single frame. An empty frame among diffusion maps must not widen their window to 1.
+    // Like the window of a single frame: values that span less than 1, such as those of diffusion maps, get a
+    // width of just that span.
     const double span = highest - lowest;
     for (FrameInfo& info : *table) {
         info.windowWidth = span > 0 && span < 1 ? span : span + 1;

@@ -31,7 +31,7 @@ public:
     void Clear();
 
     void AddPixelPresentation(const FrameKey& key, const LoadedImagePtr& image);
-    LoadedImagePtr GetPixelPresentation(const FrameKey& key) const;  ///< null when there is none
+    LoadedImagePtr GetPixelPresentation(const FrameKey& key) const;  ///< null when not in the cache
     bool HasPixelPresentation(const FrameKey& key) const { return GetPixelPresentation(key) != nullptr; }
 
     /// The cached images of one study.
@@ -39,11 +39,11 @@ public:
     /// Forgets the image, and what was derived from it, unless another one has replaced it.
     void Drop(const LoadedImagePtr& image);
 
-    /// The frame after filters.
+    /// Keep and return a frame after its filters.
     void AddFilteredFrame(const FrameKey& key, const FilterStrengths& filters, const PixelFramePtr& frame);
     PixelFramePtr GetFilteredFrame(const FrameKey& key, const FilterStrengths& filters) const;
 
-    /// The visible part at the size of the screen, before the window.
+    /// Keep and return the visible part of a frame, scaled to the screen but not yet windowed.
     void AddFovBuffer(const FrameKey& key, const ViewStateKey& state, const ScaledPixelsPtr& pixels);
     ScaledPixelsPtr GetFovBuffer(const FrameKey& key, const ViewStateKey& state) const;
 

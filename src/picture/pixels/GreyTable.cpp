@@ -86,7 +86,7 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     const ValueTable* presentation = grey.presentationTable.get();
     const auto color = [&](double level) {
         level = std::clamp(level, 0.0, 1.0);
-        if (presentation)  // its entries count from 0, whatever it says
+        if (presentation)  // this table's entries count from 0, whatever it says
             level = presentation->at(presentation->first + level * double(presentation->entries.size() - 1)) /
                     (std::ldexp(1.0, presentation->bits) - 1);
         return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];

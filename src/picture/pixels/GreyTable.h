@@ -15,14 +15,14 @@ public:
 
     /// Indexed by the sample as it lies in memory, sign or not.
     const std::vector<QRgb>& colors() const { return m_colors; }
-    const std::vector<quint8>& levels() const { return m_levels; }  ///< of colour frames
+    const std::vector<quint8>& levels() const { return m_levels; }  ///< table for colour frames
 
 private:
     std::vector<QRgb> m_colors;
     std::vector<quint8> m_levels;
 };
 
-/// The VOI LUT Function that holds for a window: LINEAR counts whole units, so a width below 1 is one of
+/// The VOI LUT Function that holds for a window. LINEAR counts whole units, so a width below 1 gets
 /// LINEAR_EXACT.
 QString FunctionOf(double width, const QString& function);
 

@@ -212,7 +212,7 @@ std::vector<Color> colorsOf(const GreyTable& table) {
         return table.colors();
     else
         return {table.colors().begin(),
-                table.colors().end()};  // the lowest byte: blue, as bright as the others
+                table.colors().end()};  // the lowest byte is blue; in greys all three are equal
 }
 
 template <class Color>

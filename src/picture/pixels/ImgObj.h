@@ -12,7 +12,7 @@
 struct ScaledPixels {
     QRect place;  ///< on the screen, device pixels
     int samples = 1, bitsAllocated = 8;
-    QByteArray bytes;  ///< as in PixelFrame
+    QByteArray bytes;  ///< samples in the form that PixelFrame has
 };
 using ScaledPixelsPtr = std::shared_ptr<const ScaledPixels>;
 
@@ -45,5 +45,5 @@ private:
 /// Means of squares of `size` pixels; the last column and row may stand for fewer.
 PixelFramePtr ReducedFrame(const PixelFrame& frame, int size);
 
-/// The stored value beside a turned picture: black, whichever way the image runs.
+/// The stored value of black, also for MONOCHROME1. It fills the space beside a turned picture.
 int BackgroundValue(const PixelFrame& frame, int monochrome);

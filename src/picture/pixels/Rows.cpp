@@ -7,8 +7,8 @@
 
 namespace {
 
-// Threads that stay: starting them anew for each picture costs as much as the picture. Nobody but ForRows
-// uses them, so none ever waits for another.
+// Keeps its threads, since starting them anew for each picture costs as much as the picture. Nobody but
+// ForRows uses them, so none ever waits for another.
 QThreadPool& rowThreads() {
     static QThreadPool pool;
     static const bool isSetUp = [] {

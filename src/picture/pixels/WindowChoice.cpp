@@ -14,7 +14,7 @@ constexpr GreyWindow neutral{255, 127};
 
 using Counted = std::vector<std::pair<int, qint64>>;
 
-// The values of an area with their number, padding left out.
+// How often each value occurs in an area, padding left out.
 Counted valuesIn(const PixelFrame& frame, QRect area) {
     const QRect whole(0, 0, frame.columns, frame.rows);
     area = area.isNull() ? whole : area & whole;
@@ -27,7 +27,7 @@ Counted valuesIn(const PixelFrame& frame, QRect area) {
     return values;
 }
 
-// The first value from this end when `spare` pixels are left out.
+// The first value that remains when `spare` pixels are left out, from `value` on.
 template <class Iterator>
 int valueBehind(Iterator value, qint64 spare) {
     for (qint64 seen = value->second; seen <= spare; seen += value->second) ++value;

@@ -29,7 +29,7 @@ GreyWindow ChangedWindow(const GreyWindow& own, const GreyWindow& change);
 
 /// What a view remembers of windows from one image to the next.
 struct WindowMemory {
-    GreyWindow last;  ///< shown last
+    GreyWindow last;  ///< the window shown last
     bool lastWasGrey = true;
     int lastBits = 0;
     GreyWindow difference{0, 0};  ///< the user's change to the file's window, for the series below
@@ -40,7 +40,8 @@ struct WindowMemory {
 struct WindowWishes {
     bool automatic = false, useLast = false, dynamic = true;
     std::optional<GreyWindow> recordedForImage = {}, recordedForSeries = {};
-    std::optional<GreyWindow> changeOfSeries = {};  ///< recorded; added to an image's own window
+    /// The recorded change, which is added to an image's own window.
+    std::optional<GreyWindow> changeOfSeries = {};
 };
 
 /// The window for an image that appears. `grey` says whether its VOI table is in use.

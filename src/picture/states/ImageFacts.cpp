@@ -16,14 +16,16 @@ namespace {
 
 PRWindow shownWindow(TdcmHdrObj& header, const FrameInfo& info, int frame) {
     if (info.windowWidth > 0) return {info.windowCenter, info.windowWidth, info.voiFunction};
-    if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};  // black and white
+    // Single bits are black and white.
+    if (header.ReadTagValue(0x0028, 0x0100) == QLatin1String("1")) return {1, 2};
     // Not read by header.ReadFrame: the header is kept, and would keep its file open.
     const PixelFramePtr pixels = PixelAccess().ReadFrame(header, frame);
     GreyScale grey;
     grey.slope = info.slope != 0 ? info.slope : 1;
     grey.intercept = info.intercept;
     grey.modalityTable = info.modalityTable;
-    if (!pixels || pixels->samples != 1 || HoldsGreys(*pixels, grey)) return {128, 256};  // changes nothing
+    // This window changes nothing.
+    if (!pixels || pixels->samples != 1 || HoldsGreys(*pixels, grey)) return {128, 256};
     const GreyWindow window = ComputedWindow(*pixels, grey, false);
     return {window.center, window.width};
 }

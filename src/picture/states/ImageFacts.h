@@ -17,8 +17,8 @@ struct ImageFacts {
     QSize size;
     TPixelSpacing shape;
     double slope = 1, intercept = 0;
-    PRWindow window;                           ///< the one it is shown with; a computed one when it has none
-    GreyWindow fileWindow, tableWindow;        ///< tableWindow is the one behind the VOI table
+    PRWindow window;                           ///< the window shown; a computed one when the file has none
+    GreyWindow fileWindow, tableWindow;        ///< tableWindow applies after the VOI table
     std::shared_ptr<const TdcmHdrObj> header;  ///< null when the file cannot be read
     std::shared_ptr<const ValueTable> voiTable;
 };
@@ -38,5 +38,5 @@ private:
     bool m_hasCommonScale = true;
 };
 
-/// The window that gives the image's stored values the greys that this one gives its modality values.
+/// Converts a window for modality values into one that gives the image's stored values the same greys.
 PRWindow InStoredValues(const PRWindow& window, const ImageFacts& image);

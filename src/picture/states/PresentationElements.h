@@ -128,10 +128,10 @@ inline constexpr int FirstFilter = 0x0100;  ///< (0009,0100) to (0009,0105), by 
 inline constexpr TTagArray ColorScheme{0x0009, 0x0200};
 inline constexpr TTagArray ReferencedFilename{0x0009, 0x1010};
 inline constexpr TTagArray Conventions{0x0009, 0x1020};   ///< absent in files of older programs
-inline constexpr TTagArray TableWindow{0x0009, 0x1021};   ///< centre and width behind the image's VOI table
-inline constexpr TTagArray FreeRotation{0x0009, 0x1022};  ///< degrees beyond the quarter turn that others see
+inline constexpr TTagArray TableWindow{0x0009, 0x1021};   ///< centre and width after the image's VOI table
+inline constexpr TTagArray FreeRotation{0x0009, 0x1022};  ///< degrees beyond the quarter turns
 inline constexpr TTagArray ImageWindow{0x0009, 0x1023};   ///< centre and width in the image's own values
-inline constexpr TTagArray SeriesWindow{0x0009, 0x1024};  ///< window of the series, with its change
+inline constexpr TTagArray SeriesWindow{0x0009, 0x1024};  ///< window of the series, with the reader's change
 inline constexpr TTagArray PrivateCreator71{0x0071, 0x0010};
 inline constexpr TTagArray VersionNumber{0x0071, 0x0020};
 inline constexpr TTagArray PrivateFilename{0x0071, 0x0030};

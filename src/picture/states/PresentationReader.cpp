@@ -44,7 +44,8 @@ std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
     auto table = std::make_shared<ValueTable>();
     const size_t wanted = (count & 0xFFFF) ? size_t(count & 0xFFFF) : 65536;
     table->first = item->ReadTagValue(PRTag::LutDescriptor, 2).toInt();
-    if (lutData->VR() == QLatin1String("US") || lutData->VR() == QLatin1String("SS")) {  // kept as texts
+    // Their values are kept as texts.
+    if (lutData->VR() == QLatin1String("US") || lutData->VR() == QLatin1String("SS")) {
         for (const QByteArray& value : data.split('\\')) table->entries.push_back(quint16(value.toInt()));
     } else {
         for (qsizetype i = 0; i + 1 < data.size(); i += 2)
@@ -56,7 +57,7 @@ std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
     return table;
 }
 
-// Nothing unless both are finite numbers and there is a width.
+// Makes a window; nothing unless centre and width are finite numbers and the width is above 0.
 std::optional<PRWindow> toWindow(const QString& center, const QString& width, const QString& function = {}) {
     const PRWindow window{center.toDouble(), width.toDouble(), function};
     return std::isfinite(window.center) && std::isfinite(window.width) && window.width > 0
@@ -86,7 +87,7 @@ bool isNamedBy(const TdcmHdrObj& item, const PRImage& image) {
     return false;
 }
 
-// The item that names the image, else the one that names none.
+// The item that names the image, else the item that names no image.
 const TdcmHdrObj* itemFor(const TdcmHdrObj& state, TTagArray sequence, const PRImage& image) {
     const TdcmHdrObj* general = nullptr;
     for (int i = 1; const TdcmHdrObj* item = state.GetSubSequenceItem(sequence, i); ++i) {
@@ -207,8 +208,8 @@ private:
         return area;
     }
 
-    // A window that was set behind the image's VOI table has an element of its own: other programs get a
-    // table that includes it.
+    // A window that applies after the image's VOI table has an element of its own: other programs get a table
+    // that includes it.
     std::optional<PRWindow> ReadWindow(const TdcmHdrObj& item) const {
         if (std::optional<PRWindow> window = readWindow(item, PRTag::TableWindow)) {
             window->of = PRWindow::TableOutput;

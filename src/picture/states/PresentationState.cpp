@@ -249,7 +249,7 @@ void TdcmPRObj::SetFilter(const PRImage& image, int kind, int strength) {
     };
     set(image);
     if (m_scope == 1) return;
-    m_forSeries.filters[kind] = strength;  // for images that are still to come
+    m_forSeries.filters[kind] = strength;  // for images that are added later
     for (const Series& series : m_series)
         for (const PRImage& other : series.images) set(other);
 }
@@ -303,7 +303,7 @@ PRGroups TdcmPRObj::RecordedGroups() const {
 
 void TdcmPRObj::Clear(PRGroups groups) {
     m_forSeries.Clear(groups & FromProtocol);
-    // Values that a file has brought disappear from the screen: that is a change to store.
+    // Removing values that came from a file is a change that has to be stored.
     if (FLoadedFromFile)
         NoteChange(RecordedGroups() & groups);
     else

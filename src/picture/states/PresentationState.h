@@ -32,14 +32,14 @@ struct PRImage {
 };
 
 struct PRWindow {
-    /// The values that width and centre are for. An image with a VOI table can be windowed behind or without
-    /// it.
-    enum Of { ModalityValues, TableOutput, WhatIsShown };  ///< the last one: older programs do not say
+    /// The values that width and centre are for. The window of an image with a VOI table applies to the
+    /// table's output, or without the table to modality values.
+    enum Of { ModalityValues, TableOutput, WhatIsShown };  ///< WhatIsShown: older programs do not say which
     double center = 0, width = 0;
     QString function = {};  ///< (0028,1056), empty for the usual linear one
     Of of = ModalityValues;
     /// What the reader has added to centre and width of each image's own window. Images without a window get
-    /// the one above.
+    /// `center` and `width`.
     struct Change {
         double center = 0, width = 0;
         bool operator==(const Change&) const = default;
@@ -70,8 +70,9 @@ struct PRTurn {
 struct PRGreyScale {
     double slope = 1, intercept = 0;
     std::shared_ptr<const ValueTable> modalityTable, voiTable;
-    std::optional<PRWindow> window;  ///< without window and table: the whole range of the stored bits
-    std::shared_ptr<const ValueTable> presentationTable;  ///< behind the window
+    /// Without window and VOI table the whole range of the stored bits is shown.
+    std::optional<PRWindow> window;
+    std::shared_ptr<const ValueTable> presentationTable;  ///< applied after the window
     bool inverse = false;
 };
 
@@ -146,9 +147,9 @@ public:
     /// their values.
     void RecordForProtocol(const std::function<void()>& set);
     void ForgetProtocol();  ///< removes what a hanging protocol has set
-    /// Replaces groups by those that a later state carries for the images of a series.
+    /// Replaces the groups that a later state carries by its values, for the images of a series.
     void Override(const TdcmPRObj& later, const QString& seriesUid);
-    /// Takes over what is stored, except findings and the kinds that the reader has changed.
+    /// Takes over the values of a stored state, except findings and the kinds that the reader has changed.
     void Follow(const TdcmPRObj& stored);
     /// @}
 
@@ -180,7 +181,7 @@ public:
     /// The window recorded for this very image, not for the series.
     std::optional<PRWindow> GetOwnWindow(const PRImage& image) const;
     void SetWindow(const PRImage& image, const PRWindow& window);
-    /// Takes the window away for the present scope, so that each image has its own again.
+    /// Removes the window for the present scope, so that each image has its own again.
     void ResetWindow(const PRImage& image);
 
     static constexpr int NoColorScheme = -666;
@@ -239,7 +240,7 @@ private:
     template <class Value>
     void Store(PRGroup group, std::optional<Value> Record::*member, const PRImage& image,
                const std::optional<Value>& value);
-    void Forget();  ///< everything but the dataset
+    void Forget();  ///< forgets everything but the dataset
     PRGroups RecordedGroups() const;
     Series* FindSeries(const QString& uid);
     const Series* FindSeries(const QString& uid) const;
@@ -252,5 +253,5 @@ private:
     std::vector<Series> m_series;
     QSet<ImageId> m_references;
     QHash<QString, PRImage> m_firstReference;  ///< by SOP Instance UID
-    QList<MeasurementEntry> m_measurements;    ///< of referenced images
+    QList<MeasurementEntry> m_measurements;    ///< findings on referenced images
 };

@@ -108,7 +108,7 @@ private:
         m_data.AddTag(PRTag::Conventions, "1");
         m_data.AddTag(PRTag::PrivateCreator71, PRCreator);
         m_data.AddTag(PRTag::SpecificScope, QByteArray::number(m_state.m_scope));
-        m_data.DeleteTag(PRTag::NoSeriesScope);  // the scope in older files
+        m_data.DeleteTag(PRTag::NoSeriesScope);  // older files have the scope here
     }
 
     // --- lists of images
@@ -344,7 +344,7 @@ private:
 
     static int QuarterTurn(const PRTurn& turn) { return 90 * int(std::nearbyint(turn.angle / 90)); }
 
-    // The turn that all images share, else that of the series. Images that differ have their own in their
+    // The turn that all images share, else that of the series. Images with another turn have it in their
     // displayed area.
     PRTurn CommonTurn() const {
         const PRTurn series = m_state.m_forSeries.turn.value_or(PRTurn());
@@ -413,7 +413,7 @@ private:
         ViewGeometry pixel;
         pixel.setImage({1, 1}, {}, {});
         pixel.setTurn(turn.flipRight, turn.flipDown, QuarterTurn(turn));
-        const QPoint corner = pixel.imageFromTurned({0, 0}).toPoint();  // 0 or 1 on both axes
+        const QPoint corner = pixel.imageFromTurned({0, 0}).toPoint();  // each coordinate is 0 or 1
         QPoint upperLeft = area.topLeft + QPoint(1, 1), lowerRight = area.bottomRight;
         if (corner.x() == 1) std::swap(upperLeft.rx(), lowerRight.rx());
         if (corner.y() == 1) std::swap(upperLeft.ry(), lowerRight.ry());
@@ -439,7 +439,7 @@ private:
         WriteGraphics(m_data, entries, m_state);
     }
 
-    // Copies that no view has shown have no values yet.
+    // Measures copied measurements that no view has shown, since they have no values yet.
     void MeasureCopies() {
         struct Marked {
             FrameKey picture;

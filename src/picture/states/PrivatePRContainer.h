@@ -25,7 +25,8 @@ public:
     /// file is no state of this system.
     bool AddPSFromFile(const QString& file, int& scope);
     /// Records what several files say, in the order in which they were made: a full state replaces all that
-    /// was recorded for its series, a reduced one its own group. scope: that of all files, or -1.
+    /// was recorded for its series, a reduced one its own group. `scope`: the scope that all files have, or
+    /// -1 when they differ.
     void AddPSFromFiles(const QStringList& files, int& scope);
 
     /// Forgets all but what the reader has changed and no file has.

@@ -149,7 +149,7 @@ private:
     const QByteArray m_bytes;
     qsizetype m_at = 0;
     QByteArray m_nodes;
-    QMap<int, QString> m_texts;  ///< by the node's number in the tree
+    QMap<int, QString> m_texts;  ///< texts by the node's number in the tree
 };
 
 }  // namespace
@@ -182,7 +182,7 @@ void MacroTree::Load(const QString& xmlFile, const QString& olderFile) {
     m_stored = ModulesOf(*invisibleRootItem());
     if (!xml.hasError()) return;
     TLogger::getInstance()->LogError(xmlFile + ": " + xml.errorString(), "XML2Tree");
-    KeepUnreadableFile(xmlFile);  // what was read so far would replace the rest
+    KeepUnreadableFile(xmlFile);  // otherwise the next Save would replace the unread rest
 }
 
 QList<MacroTree::Module> MacroTree::ModulesOf(const QStandardItem& parent, const QStringList& path) {

@@ -31,5 +31,5 @@ private:
     static QList<Module> ModulesOf(const QStandardItem& parent, const QStringList& path = {});
     void Show(const QList<Module>& modules);
 
-    QList<Module> m_stored;  // as last read or written
+    QList<Module> m_stored;  // the modules as last read or written
 };

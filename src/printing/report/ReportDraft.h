@@ -12,7 +12,7 @@ struct ReportDraft {
     QString study;   ///< patient and study for people
     QString report;  ///< the stored report that is changed; empty: a new one
     ReportText text;
-    ReportText began;  ///< what that report held before
+    ReportText began;  ///< what the stored report held before
 
     /// Writes the file, in place of the study's earlier draft. A failure is a line in the log.
     void Keep() const;

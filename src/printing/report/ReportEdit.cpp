@@ -13,7 +13,7 @@ void ReportEdit::InsertModule(QString module) {
     const auto letter = [&](int position) { return document()->characterAt(position); };
     if (ends(letter(caret.selectionStart() - 1)) && begins(module.front())) module.prepend(' ');
     if (ends(module.back()) && begins(letter(caret.selectionEnd()))) module.append(' ');
-    document()->setModified(false);  // else "Undo" takes what was typed before along
+    document()->setModified(false);  // otherwise "Undo" would also take back what was typed before
     insertPlainText(module);
 }
 

@@ -61,7 +61,7 @@ ReportText ReportFile::Read(const QString& file) {
     const TdcmSRObj report(file);
     ReportText text;
     text.observer = PNToDisplayName(report.GetContent(observerCode));
-    // Older installations have stored them with carriage returns.
+    // Older installations have stored these texts with carriage returns.
     text.technique = report.GetContent(textCodes[0]).remove('\r');
     text.observation = report.GetContent(textCodes[1]).remove('\r');
     text.summary = report.GetContent(textCodes[2]).remove('\r');

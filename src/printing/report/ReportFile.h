@@ -28,12 +28,13 @@ ReportText Read(const QString& file);
 struct Order {
     ReportText text;
     QString base;          ///< an object of the study, or the report that is changed
-    int seriesNumber = 1;  ///< of a new report
+    int seriesNumber = 1;  ///< for a new report
     QString characterSet;
     QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
     bool writesOn = false;  ///< `base` gets this text in place of its own
-    std::vector<TExtendedSRItem> series{};  ///< of the study, for programs that make documents of reports
-    ReportText began{};                     ///< what `base` held when the physician began to write on it
+    /// The study's series, for programs that make documents of reports.
+    std::vector<TExtendedSRItem> series{};
+    ReportText began{};  ///< what `base` held when the physician began to write on it
 };
 /// Writes the report. A changed one keeps its UIDs. When somebody else has changed or approved it meanwhile,
 /// that text stays, and this one becomes a report of its own. Texts that do not fit the character set bring

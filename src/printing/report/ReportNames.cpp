@@ -14,7 +14,7 @@
 namespace {
 
 constexpr struct {
-    const char *name, *label, *caption;  ///< `name`: of the field, and of its list in the files
+    const char *name, *label, *caption;  ///< `name` is that of the field, and of its list in the files
     QString ReportText::*text;
 } parts[] = {{"cbObserver", "lbObserver", "Observer", &ReportText::observer},
              {"cbVerPhysician", "lbVerifier", "Verifier", &ReportText::verifier},

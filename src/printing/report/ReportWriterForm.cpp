@@ -96,7 +96,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     // The window is a dialog, so that it stays above its owner, also while somebody works there.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     setMinimumSize(least);
-    SetWorking(this, true);  // whoever opens other studies asks about it first
+    SetWorking(this, true);  // whoever opens other studies asks about the report first
     m_body = new QSplitter(Qt::Horizontal);
     m_body->setChildrenCollapsible(false);
     m_body->addWidget(MakeTexts());
@@ -164,7 +164,7 @@ void TReportWriterForm::RestoreWindowState() {
         panel->SetFoldStatus(isExpanded ? TFoldStatus::fsExpanded : TFoldStatus::fsCollapsed);
 }
 
-// Shares the room as it was left, once the window has its size. Folded panels keep their strips.
+// Gives the splitters their former sizes, once the window has its size. Folded panels keep their strips.
 void TReportWriterForm::RestoreSplitters() {
     const auto& place = GetInfo()->GetApplicationsForms()->ReportWriterForm;
     const TReportWriterSizePos untouched;
@@ -210,7 +210,8 @@ void TReportWriterForm::UpdateLanguage() {
     for (size_t i = 0; i < m_panels.size(); ++i)
         m_panels[i]->SetCaption(text(panelCaptions[i], panelCaptions[i]));
     m_modules->SetCaption(text("TextModules", "Text modules"));
-    setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));  // long words need more
+    // Long words in the status line need more.
+    setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));
     if (!FStudyInfo.StudyInstanceUID.isEmpty()) UpdateDisplayedPatientData();
 }
 
@@ -465,7 +466,8 @@ void TReportWriterForm::UpdateDisplayedPatientData() {
 // Puts the date below the name in a narrow window, so that neither is ever cut.
 void TReportWriterForm::ArrangeTitle() {
     constexpr int gap = 32, tools = 260;
-    for (const QWidget* label : {lbPatientName, m_studyDate}) label->ensurePolished();  // their own font
+    // Gives the labels their own font.
+    for (const QWidget* label : {lbPatientName, m_studyDate}) label->ensurePolished();
     const int needed = lbPatientName->sizeHint().width() + gap + m_studyDate->sizeHint().width() + tools;
     const bool isNarrow = needed > width();
     m_title->setDirection(isNarrow ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
@@ -483,7 +485,7 @@ void TReportWriterForm::SetText(const ReportText& value) {
     m_texts[0]->setPlainText(value.technique);
     m_texts[1]->setPlainText(value.observation);
     m_texts[2]->setPlainText(value.summary);
-    for (TTextEdit* edit : m_texts) edit->moveCursor(QTextCursor::End);  // to write on
+    for (TTextEdit* edit : m_texts) edit->moveCursor(QTextCursor::End);  // the physician writes on there
     m_names->SetNames(value);
     chkComplete->setChecked(value.isComplete);
     chkVerified->setChecked(value.isVerified);
@@ -619,7 +621,7 @@ void TReportWriterForm::Failed(const QString& reason, bool approve) {
 void TReportWriterForm::Stored(const QString& path, const ReportText& written, bool approve) {
     const bool isBeside = m_writesOn && path != m_base;
     m_stored = written;
-    if (!m_writesOn) ReportNames::KeepForUser(written);  // a changed one may be a colleague's
+    if (!m_writesOn) ReportNames::KeepForUser(written);  // a changed report may have a colleague's names
     m_base = path;
     m_writesOn = !written.IsLocked();
     m_isStoring = false;
@@ -688,7 +690,8 @@ void TReportWriterForm::btnPrintClick() {
 void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
-    if (isEnter && focusWidget() == m_modules->Tree()) return;  // has inserted a module, and saves nothing
+    // Enter has inserted a module, and saves nothing
+    if (isEnter && focusWidget() == m_modules->Tree()) return;
     if (event->key() == Qt::Key_Escape) return void(close());
     TNyForm::keyPressEvent(event);
 }
@@ -714,7 +717,7 @@ void TReportWriterForm::closeEvent(QCloseEvent* event) {
     tmAssignNewDCMObject->stop();
     m_keepSoon->stop();
     if (answer == QMessageBox::Ignore)
-        KeepDraft();  // "Report" of the study goes on with it
+        KeepDraft();  // the command "Report" goes on with this text
     else
         ReportDraft::Remove(FStudyInfo.StudyInstanceUID);
     GetInfo()->GetAdditionalSettings()->ReportFontSize = seFontSize->value();

@@ -97,7 +97,7 @@ private:
 
     IReportedStudy& m_host;
     TStudyInfo FStudyInfo;
-    QString m_reason;         ///< of the question that is open
+    QString m_reason;         ///< reason given with the question that is open
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
     ReportText m_stored;      ///< the text as it was saved last

@@ -89,7 +89,7 @@ void TFoldPanel::ApplyStatus() {
 
     auto* splitter = qobject_cast<QSplitter*>(parentWidget());
     const int wanted = folded ? CollapsedSize() : FLastDim;
-    if (splitter && wanted > 0) {  // the neighbour gives the room, and takes it
+    if (splitter && wanted > 0) {  // the neighbour in the splitter gives or takes the room
         QList<int> sizes = splitter->sizes();
         const int own = splitter->indexOf(this), neighbour = own == 0 ? 1 : own - 1;
         if (neighbour < sizes.size()) sizes[neighbour] = qMax(0, sizes[neighbour] + sizes[own] - wanted);

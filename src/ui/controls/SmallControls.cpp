@@ -141,7 +141,7 @@ TChip::TChip(const QString& text, QWidget* parent) : QCheckBox(text, parent) {
 void TChip::paintEvent(QPaintEvent*) {
     QStyleOptionButton option;
     initStyleOption(&option);
-    option.text.clear();  // a check box writes at its left edge
+    option.text.clear();  // the text is drawn below, since a check box has it at its left edge
     QStylePainter painter(this);
     painter.drawControl(QStyle::CE_CheckBox, option);
     const StyleColors& colors = StyleColors::Current();

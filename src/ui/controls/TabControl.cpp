@@ -41,7 +41,7 @@ void TCEOTabControl::tabRemoved(int index) {
 
 // The width that no tab exceeds, so that all fit.
 int TCEOTabControl::Share() const {
-    if (count() * narrowestTab > width()) return narrowestTab;  // quickly, as each tab asks
+    if (count() * narrowestTab > width()) return narrowestTab;  // answers quickly, since each tab asks
     std::vector<int> widths;
     for (int i = 0; i < count(); ++i) widths.push_back(QTabBar::tabSizeHint(i).width());
     std::sort(widths.begin(), widths.end());

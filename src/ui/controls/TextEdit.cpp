@@ -9,8 +9,8 @@ void TTextEdit::insertFromMimeData(const QMimeData* source) {
     QPlainTextEdit::insertFromMimeData(source);
 }
 
-// Typing goes into one step of "Undo" as long as the document counts as changed: each blank begins a new
-// step.
+// Each typed blank begins a new step of "Undo". Qt adds typing to the present step only while the document
+// counts as changed.
 bool TTextEdit::event(QEvent* event) {
     QString typed;
     if (event->type() == QEvent::KeyPress) typed = static_cast<QKeyEvent*>(event)->text();

@@ -299,7 +299,7 @@ void ThumbList::keyPressEvent(QKeyEvent* event) {
     if (isEnter && m_bar->isSignalConnected(opened))
         Open(currentIndex().row());
     else if (isEnter)
-        event->ignore();  // for the window's own button
+        event->ignore();  // Enter presses the window's own button
     else
         QListView::keyPressEvent(event);
 }

@@ -8,7 +8,7 @@
 #include "ui/language/Language.h"
 
 namespace {
-bool accessGranted = false;  // until the program ends
+bool accessGranted = false;  // holds until the program ends
 }
 
 TEnterPwdDialog::TEnterPwdDialog(QWidget* AOwner) : TNyCustomForm(AOwner), edPassword(new QLineEdit) {

@@ -25,7 +25,7 @@ private:
     TExportDialog() = default;
 
     QString m_fileName;
-    QString m_folder;  ///< of the picture saved last
+    QString m_folder;  ///< folder of the picture saved last
     Resolution FResolutionSelection = Visible;
     bool FShowOverlay = true;
 };

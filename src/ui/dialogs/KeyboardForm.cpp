@@ -108,7 +108,7 @@ void TKeyboardForm::UpdateLanguage() {
     FillGrid();
 }
 
-// Letters, digits and function keys are called the same everywhere.
+// Letters, digits and function keys have the same name in every language.
 QString TKeyboardForm::KeyName(int key) const {
     const QString name = TShortCuts::GetKeyString(key).trimmed();
     if (name.size() <= 3) return name;

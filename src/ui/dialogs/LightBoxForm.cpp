@@ -10,7 +10,7 @@
 
 namespace {
 constexpr int fadeStep = 117;   // ms
-constexpr int fadePercent = 4;  // gone after about three seconds
+constexpr int fadePercent = 4;  // for each step, so that the label is gone after about three seconds
 }  // namespace
 
 TLightBoxForm::TLightBoxForm(QWidget* AOwner)

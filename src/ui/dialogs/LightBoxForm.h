@@ -31,5 +31,5 @@ private:
     QWidget* m_contents = nullptr;
     QLabel* lbEscape;
     QTimer m_tmrHideLabel;
-    int m_opacity = 0;  ///< of the label, in percent
+    int m_opacity = 0;  ///< opacity of the label, in percent
 };

@@ -7,7 +7,7 @@ class QWidget;
 
 struct TextQuery {
     QString caption, label, value;
-    QString note = {};  ///< quiet, above the field: what the text is for
+    QString note = {};  ///< quiet text above the field, which says what the text is for
 };
 
 /// Asks for one line of text; nothing after Cancel.

@@ -213,7 +213,8 @@ void localizeTree(QObject* parent, const Section& section) {
         if (isTranslated(widget)) {
             if (!(tool && tool->defaultAction())) localizeWidget(widget, section);
         } else if (holdsData(widget)) {
-            localizeName(widget, section);  // it shows data, but its name is a text
+            // The widget shows data, but its name for the screen reader is a text.
+            localizeName(widget, section);
         }
         localizeTree(widget, section);
     }

@@ -17,7 +17,7 @@ public:
     struct Text {
         QString Key, English;
     };
-    /// By section, in the order in which they were asked for; line breaks as "*|*".
+    /// The noted texts by section, in the order in which they were asked for; line breaks as "*|*".
     const QMap<QString, QList<Text>>& Sections() const { return m_sections; }
 
     /// Called by the language mechanism. Texts without a letter are left out.

@@ -5,8 +5,9 @@
 
 namespace {
 
-// Points: line A: start, end; line B: start, end; where they meet; the perpendiculars upon their middles:
-// middle and end of each; where these meet, of parallel lines half way between the middles.
+// Points: start and end of line A, start and end of line B, the place where the lines meet, the middle of A
+// and the end of its perpendicular, the same of B, the place where the perpendiculars meet. For parallel
+// lines the last one is half way between the middles.
 class CobbAngle : public MeasurementKind {
 public:
     CobbAngle()

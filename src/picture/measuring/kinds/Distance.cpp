@@ -16,7 +16,7 @@ QString differencesIn(const UltrasoundCurve& curve, QPointF way) {
     return parts.join(", ");
 }
 
-// Points: start, end. Behind them the text has the length once more, as a number.
+// Points: start, end. In the stored text the length follows once more, as a number.
 class Distance : public MeasurementKind {
 public:
     Distance()

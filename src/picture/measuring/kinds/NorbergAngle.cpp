@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr double normalAngle = 105, armLength = 1.5;  // degrees; radii of the head
+constexpr double normalAngle = 105, armLength = 1.5;  // angle in degrees, length in radii of the head
 
 bool isHead(const MeasurementEntry& part) {
     return part.norbergPart < 3;
@@ -25,9 +25,9 @@ QList<QPointF> circle(QPointF middle, double radius) {
     return {middle - QPointF(radius, radius), middle + QPointF(radius, radius)};
 }
 
-// Four entries: the femoral heads, then the angle at each. Points of a head: two corners of the box around
-// it; of an angle: its head's middle, the other head's, its own again, the end of the arm to the rim, its own
-// again.
+// Makes four entries: the two femoral heads, then the angle at each. Points of a head: two corners of the box
+// around it. Points of an angle: the middle of its head, of the other head and of its head again, the end of
+// the arm to the rim, the middle of its head again.
 class NorbergAngle : public MeasurementKind {
 public:
     NorbergAngle()
@@ -57,7 +57,8 @@ public:
             const QPointF own = middleOf(parts[i]), other = middleOf(parts[1 - i]);
             const double radius = (parts[i].points[1].x() - own.x()) * unit.x;
             const TPlanarVect toOther = unit.Vector(own, other);
-            // Upwards on the screen, so against the clock from the left head and with it from the right one.
+            // The arm points upwards on the screen, so it turns against the clock from the left head and with
+            // the clock from the right one.
             const double turn = (toOther.X > 0 ? -1 : 1) * normalAngle * std::numbers::pi / 180;
             const TPlanarVect arm = toOther.Normalized().Rotated(turn) * (armLength * radius);
             MeasurementEntry& angle = parts[i + 2];

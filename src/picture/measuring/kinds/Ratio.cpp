@@ -5,8 +5,8 @@
 
 namespace {
 
-// Points: start and end of line A, end and start of line B. Behind them the text has "0", "0" and the result
-// again.
+// Points: start and end of line A, end and start of line B. In the stored text "0", "0" and the result
+// follow.
 class Ratio : public MeasurementKind {
 public:
     Ratio()

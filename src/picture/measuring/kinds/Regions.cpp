@@ -30,7 +30,7 @@ QString rangeText(const MeasurementDrawing& drawing, const MeasurementEntry& ent
              image ? DeviationText(entry.deviation, *image) : QString::number(entry.deviation, 'f', 1));
 }
 
-// The stored area counts the file's own spacing; what is shown counts the one in force.
+// The stored area is counted by the file's own spacing, the shown area by the spacing in force.
 QString areaText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
     const QPointF file = drawing.State().image ? FilePixelSpacing(*drawing.State().image) : QPointF(1, 1);
     const PixelUnit& unit = drawing.Unit();
@@ -59,8 +59,8 @@ protected:
     }
 };
 
-// Points: upper left and lower right corner. In front of them the text has mean, minimum, maximum and
-// deviation.
+// Points: upper left and lower right corner. In the stored text mean, minimum, maximum and deviation come
+// first.
 class BoxRegion : public Region {
 public:
     using Region::Region;
@@ -172,7 +172,7 @@ protected:
     }
 };
 
-// Points: the corners. The text has their number, and in front of it all values in one field.
+// Points: the corners. In the stored text a field with all values comes first, then the number of corners.
 class Polygon : public Region {
 public:
     Polygon()
