@@ -16,7 +16,7 @@ fail() {
 
 free_megabytes() { df --output=avail --block-size=1M "$1" | tail -n 1; }
 
-# "debian-13"
+# The name of this system, such as "debian-13".
 system() { (. /etc/os-release && echo "$ID-${VERSION_ID:-}") 2>/dev/null; }
 
 missing_packages() {

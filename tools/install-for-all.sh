@@ -43,7 +43,7 @@ resumeOwnServers() {
             as "$user" setsid --fork "$programs/Quorin" --console </dev/null >/dev/null 2>&1 || true
     done
 }
-# Stops the users' own servers. They would go on listening, and no program would show what they receive.
+# Stops the users' own servers. Otherwise they would go on receiving images, which no program would show.
 endOwnServers() {
     local user
     for user in "$@"; do
@@ -135,7 +135,7 @@ moveData() {
     rmdir "$new"
     rm --recursive --force "$data/Run"
     (cd "$data" && giveToAll)
-    # Not as root: a link in there would lead it anywhere.
+    # Not as root, since a link in this folder could lead root to any file.
     pattern=$(printf '%s' "$from" | sed 's/[][\.*^$|]/\\&/g')
     runuser --user tessaro -- sed --in-place \
         -e "s|=\"$pattern/Tessaro_Database/\{0,1\}\"|=\"\"|g" -e "s|=\"$pattern/|=\"$data/|g" \
@@ -206,7 +206,8 @@ Icon=$programs/Tessaro.png
 Categories=Graphics;MedicalSoftware;
 END
 
-# --install fails for an existing service, although it updates that. So an existing file of the service is enough.
+# For an existing service "--install" reports a failure, although it updates the service. So it is enough that the file
+# of the service exists.
 "$programs/Quorin" --install >/dev/null || [ -e "$data/Run/Quorin.service" ] || [ -e /etc/systemd/system/Quorin.service ]
 if [ -d /run/systemd/system ]; then
     systemctl restart Quorin

@@ -2,7 +2,7 @@
 // it before it answers. To compare: the same bytes written and flushed, one file each; the time that the
 // senders need when nobody writes anything; and DCMTK's storescp, which writes files and does not flush them.
 // A sender waits for each answer, so no server can be faster than the senders' time and a part of the first
-// one together. With one sender, then with eight at once.
+// one together. All this is measured with one sender, then with eight at once.
 //
 // Half of all devices write headers that differ from the stored form: in implicit VR, with sequences of
 // undefined length. These come in a row of their own. The second table tells what a large database costs:
@@ -56,7 +56,8 @@ double send(int port, const std::vector<QStringList>& series, bool noDelay, cons
     return sent ? double(timer.elapsed()) / 1000 : -1;
 }
 
-// The limit: no server can be faster than this and keep its word.
+// Seconds to write and flush the same files. No server that flushes each object before it answers can be
+// faster.
 double writtenAndFlushed(const std::vector<QStringList>& series, bool) {
     const TestInstallation folder;
     std::vector<QByteArray> contents;

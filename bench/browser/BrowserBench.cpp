@@ -33,7 +33,8 @@ struct Limit {
 };
 bool isLarge = false;
 
-// Prints the median of several runs beside its limit. `before` is called before each, and is not measured.
+// Prints the median of several runs beside its limit. `before` is called before each run, and is not
+// measured.
 void Measure(
     const char* what, const Limit& limit, int runs, const std::function<void(int)>& work,
     const std::function<void()>& before = [] {}) {
@@ -52,8 +53,8 @@ void Measure(
                 median > limitMs ? "TOO SLOW" : "");
 }
 
-// Enters a study with one image every 50 ms, over a connection of its own, and tells the window of it, as the
-// storage server does.
+// Enters a new study of one image every 50 ms, over a connection of its own, and tells the window of it, as
+// the storage server does.
 class Sender {
 public:
     Sender(const QString& folder, DatabaseWatch* watch)

@@ -178,7 +178,8 @@ int main(int argc, char** argv) {
     QDir().mkpath(folder + added + '/' + added + ".9");
     const QString path = folder + added + '/' + added + ".9/x.dcm";
     QFile(path).open(QIODevice::WriteOnly);
-    // An acknowledged object survives a power cut: each costs at least what the disc needs to write a file.
+    // An acknowledged object must survive a power cut. So each object costs at least the time in which the
+    // disc writes a small file.
     const double flush = medianMs(200, [&](int) { WriteFile(folder + "flush", QByteArray(20'000, 'x')); });
     std::printf("%-56s %9.3f ms\n", "(to compare: write a small file to the disc)", flush);
     measure("register an object", 2 * flush + 0.5, 1000,

@@ -54,7 +54,7 @@ bool readByDcmtk(const QString& file, bool stopsBeforePixels) {
 
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
-    OFLog::configure(OFLogger::OFF_LOG_LEVEL);  // its warnings would count as reading
+    OFLog::configure(OFLogger::OFF_LOG_LEVEL);  // the time for warnings would count as reading
     const QTemporaryDir folder;
     if (argc < 2) {
         Phantom phantom(Phantom::CT);

@@ -1,5 +1,5 @@
-// Brisk: scans for the viewer's import window, without a window of its own but the choice of the scanner. It
-// ends when that window has gone.
+// Brisk: scans for the viewer's import window. Its own only window is the choice of the scanner. It ends when
+// the import window has been closed.
 #include <QTextStream>
 #include <clocale>
 
@@ -13,7 +13,7 @@
 
 int main(int argc, char** argv) {
     TApplication application(argc, argv);
-    std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    std::setlocale(LC_NUMERIC, "C");  // the application object has set the user's locale
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
     {

@@ -10,7 +10,8 @@
 #include "companions/DictationModule.h"
 #include "platform/MessagePipe.h"
 
-/// The viewer's way to Murmel, which hands studies to the dictation program. Ends the Murmel that it started.
+/// Connects the viewer with Murmel, which hands studies to the dictation program. The destructor ends Murmel
+/// when this object has started it.
 class DictationLink : public QObject {
     Q_OBJECT
 public:

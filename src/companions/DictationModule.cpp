@@ -44,7 +44,8 @@ QString validDictationName(QString name) {
     return name.replace(forbidden, "_");
 }
 
-// Libraries built for Windows carry the size of the arguments in their names.
+// Finds a function of the dictation program's library. Libraries built for Windows add the size of the
+// arguments to the names of their functions.
 template <class F>
 F resolve(const Module& library, const char* name, const char* plainName) {
     const F decorated = library.resolve<F>(name);

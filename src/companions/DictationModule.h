@@ -5,7 +5,7 @@
 
 #include "platform/Module.h"
 
-/// What a dictation is filed under. On its way to Murmel it is a JSON object with members of these names.
+/// The data under which a dictation is filed. Murmel gets them as a JSON object with members of these names.
 struct TDictateData {
     QString DictationName{}, InstitutionName{}, ReferringPhysician{}, Modality{}, StudyDescription{},
         StudyDate{}, StudyUID{}, AccessionNumber{}, PatientSex{}, PatientBirthdate{}, PatientName{},
@@ -13,28 +13,29 @@ struct TDictateData {
 };
 
 QString DictateDataToJSON(const TDictateData& data);
-/// Nothing when the text is no JSON object. Members that it lacks are empty.
+/// Returns nothing when the text is no JSON object. Data that it lacks stay empty.
 std::optional<TDictateData> JSONToDictateData(const QString& text);
 
 /// Murmel's answer to a study: the problem, if there was one. It is sent as a JSON object.
 struct TDictateAnswer {
     enum Problem {
         None,
-        Unreadable,  ///< the study's data
+        Unreadable,  ///< the study's data cannot be read
         NoLibrary,
-        NotRunning,  ///< the dictation program
-        Refused,     ///< it opened no new dictation
+        NotRunning,  ///< the dictation program does not run
+        Refused,     ///< the dictation program has opened no new dictation
         Incomplete   ///< a new dictation is open, but without all of the study's data
     };
     Problem problem = None;
     QString detail{};  ///< the system's error message
-    QString open{};    ///< name of the dictation that is open: what is spoken goes there
+    QString open{};    ///< name of the open dictation, which records what is spoken
 };
 QString DictateAnswerToJSON(const TDictateAnswer& answer);
 std::optional<TDictateAnswer> JSONToDictateAnswer(const QString& text);
 
-/// The library of the dictation program, which is another maker's. The machine setting "libPath" names it,
-/// else the module Fennick. A name without a path is looked for among the suite's modules.
+/// The library of the dictation program, which comes from another maker. The machine setting "libPath" names
+/// it; without this setting it is the module Fennick. A name without a path is searched for among the suite's
+/// modules.
 class TDictationModule {
 public:
     TDictationModule();

@@ -102,7 +102,7 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
     else if (Mailbox::post(viewer, message))
         answer = 0;
     if (!answer && error) *error = "The running viewer did not take the command line.";
-    // Otherwise another patient's pictures might come to the front.
+    // A viewer that has opened nothing may still show another patient's pictures, so it stays behind.
     if (answer == Messages::callHasOpened) BringViewerToForeground();
     return answer.has_value();
 }

@@ -11,17 +11,18 @@ public:
     /// with "/" or "-", in any case), "%20" as a blank, and file names complete, since the viewer has another
     /// current folder.
     static QStringList ForwardedParameters(const QStringList& parameters);
-    /// The text that travels: U+007F ends each parameter, and a blank stands in front. Empty without
-    /// parameters.
+    /// The text that is sent to the viewer. U+007F ends each parameter, and a blank comes first. Empty
+    /// without parameters.
     static QString BuildForwardedParameters(const QStringList& parameters);
 
-    /// Sends the parameters to the running viewer, which may still be starting, and brings its window to the
-    /// front when it has opened what was asked for. With the switch "i" among them nobody waits for the
-    /// viewer's work. False when no viewer took them within the time; `error` then says so.
+    /// Sends the parameters to the running viewer, which may still be starting. Brings its window to the
+    /// front when it has opened what was asked for. With the parameter "i" this function does not wait for
+    /// the viewer's work. False when no viewer took the parameters in time; `error` then says so.
     static bool HandleCommandLineParameters(const QStringList& parameters, QString* error,
                                             int waitForViewerMs = 30000);
 
-    /// False when there is no such window, or it is hidden.
+    /// Brings this window of the running viewer to the front. False when the window does not exist or is
+    /// hidden.
     static bool BringBrowserToForeground();
     static bool BringViewerToForeground();
     static bool BringImportToForeground();
@@ -31,8 +32,8 @@ public:
     /// The viewer's program file.
     static QString GetApplicationPath();
 
-    /// Whether the only parameter is "--help" or the like. Usage is the answer, with a line for each
-    /// parameter.
+    /// Whether the only parameter is "--help" or the like. The answer is the text `Usage`, which has a line
+    /// for each parameter.
     static bool AsksForHelp(const QStringList& parameters);
     static const char Usage[];
 

@@ -45,7 +45,8 @@ bool RequestInbox::Open(QString* error) {
 }
 
 void RequestInbox::Take(quint32 number) {
-    // The text has left before the message, but its events may still be to come.
+    // The viewer has written the text before it posted the message, but Qt may not have delivered the text
+    // yet.
     m_pipe.takeWaiting();
     if (m_client) m_client->read(0);
     emit Requested(number, std::exchange(m_text, {}));

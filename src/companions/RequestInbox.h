@@ -7,8 +7,9 @@
 #include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
 
-/// Takes the viewer's requests to a companion program: the viewer writes a text into a pipe, then posts a
-/// message. Only programs of the same user can do so. The names are in platform/Messages.h.
+/// Receives the viewer's requests in a companion program. The viewer writes a text into a pipe, then posts a
+/// message to a mailbox. Only programs of the same user can do so. platform/Messages.h has the names of pipes
+/// and mailboxes.
 class RequestInbox : public QObject {
     Q_OBJECT
 public:
@@ -22,7 +23,7 @@ public:
 signals:
     /// `text` is the newest one that was not read yet; older ones are dropped. Empty when there is none.
     void Requested(quint32 number, const QString& text);
-    /// The partner has gone.
+    /// The window that the companion works for has been closed.
     void Unneeded();
 
 private:

@@ -14,7 +14,7 @@ class TScanForm : public TNyCustomForm {
 public:
     explicit TScanForm(QWidget* AOwner = nullptr);
 
-    /// Whether a scan follows the choice. Call before the window is shown.
+    /// Tells the window whether a scan follows the choice. Call before the window is shown.
     void SetScans(bool scans);
     void ShowSearching();
     void ShowScanners(const QList<ScannerInfo>& scanners);

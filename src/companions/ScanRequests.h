@@ -7,7 +7,7 @@
 #include "companions/ScanForm.h"
 
 /// Scans for the viewer's import window. Requests come through a mailbox, the places for their files and the
-/// answers through a pipe; one request at a time, others hear that it is busy.
+/// answers through a pipe. While one request is handled, others get the answer that the scanner is busy.
 class ScanRequests : public QObject {
     Q_OBJECT
 public:
@@ -17,7 +17,7 @@ public:
     bool Open(QString* error) { return m_inbox.Open(error); }
 
 signals:
-    /// The import window has gone.
+    /// The import window has been closed.
     void Unneeded();
 
 private:
@@ -32,5 +32,5 @@ private:
     bool FLocked = false;
     std::optional<ScanChoice> m_choice;
     TScanForm* m_form = nullptr;
-    QThreadPool m_pool;  ///< of one thread, as SANE wants it
+    QThreadPool m_pool;  ///< has one thread, since SANE must be used by one thread only
 };

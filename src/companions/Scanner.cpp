@@ -34,8 +34,8 @@ public:
     SANE_Status Status() const { return m_status; }
     SANE_Handle Handle() const { return m_handle; }
 
-    /// The number of an option, 0 when there is none. The numbers change with the source, so this looks each
-    /// time.
+    /// The number of a scanner's option, 0 when there is none. The numbers change with the paper source, so
+    /// each call searches anew.
     int Find(const char* name) const {
         const SANE_Option_Descriptor* option = nullptr;
         for (int i = 1; (option = sane_get_option_descriptor(m_handle, i)); ++i)
@@ -68,7 +68,7 @@ public:
         SANE_Word value = option->type == SANE_TYPE_FIXED ? SANE_FIX(number) : SANE_Word(std::lround(number));
         sane_control_option(m_handle, Find(name), SANE_ACTION_SET_VALUE, &value, nullptr);
     }
-    /// The ends of an option's range.
+    /// The lowest and the highest value of an option.
     std::optional<std::pair<double, double>> Range(const char* name) const {
         const SANE_Option_Descriptor* option = Option(name);
         if (!option || option->constraint_type != SANE_CONSTRAINT_RANGE) return {};
@@ -124,7 +124,8 @@ ScannerInfo infoOf(const SANE_Device& device) {
     return info;
 }
 
-// The sample of a pixel as 8 bits. Black and white has a bit for each, set for black.
+// The sample of a pixel, as 8 bits. A black and white scan has one bit for each pixel, which is set for
+// black.
 int sampleOf(const char* line, int index, int depth) {
     if (depth == 1) return quint8(line[index / 8]) >> (7 - index % 8) & 1 ? 0 : 255;
     if (depth == 16) return reinterpret_cast<const quint16*>(line)[index] >> 8;
@@ -141,7 +142,7 @@ void putLines(QImage& page, const SANE_Parameters& frame, const QByteArray& byte
                 target[x] = uchar(sampleOf(line, x, frame.depth));
             } else if (samples == 3) {
                 for (int s = 0; s < 3; ++s) target[3 * x + s] = uchar(sampleOf(line, 3 * x + s, frame.depth));
-            } else {  // one colour in each pass
+            } else {  // the scanner sends each colour in a pass of its own
                 target[3 * x + frame.format - SANE_FRAME_RED] = uchar(sampleOf(line, x, frame.depth));
             }
         }

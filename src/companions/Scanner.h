@@ -5,24 +5,25 @@
 #include <QStringList>
 #include <functional>
 
-/// Scanners, through SANE. All of it is slow and belongs to one thread.
+/// Finds scanners and scans through SANE. All functions are slow, and must be called in one and the same
+/// thread.
 
-/// What a scanner offers; texts are its own.
+/// What a scanner offers. The texts are its own names for its paper sources and modes.
 struct ScannerInfo {
     QString device, title;
-    QString flatbed, feeder;  ///< empty: it has none
+    QString flatbed, feeder;  ///< empty: the scanner has none
     QList<int> resolutions;   ///< dpi
     QString colour, grey, blackWhite;
 };
 
-/// How to scan. Empty texts leave it to the scanner.
+/// How to scan. The scanner decides what an empty text leaves open.
 struct ScanChoice {
     QString device, source, mode;
     int resolution = 0;
-    bool isFeeder = false;  ///< all pages, else one
+    bool isFeeder = false;  ///< scans all pages in the feeder, otherwise one page
 };
 
 QList<ScannerInfo> FindScanners();
-/// Hands each page over as it comes, and ends when `page` returns false. Returns an empty text, or why there
-/// is no page or no further one; the pages before that are complete.
+/// Scans pages, and calls `page` with each. Ends after `maxPages`, or when `page` returns false. Returns an
+/// empty text, or the reason why a page could not be scanned; the pages before it are complete.
 QString ScanPages(const ScanChoice& choice, int maxPages, const std::function<bool(const QImage&)>& page);

@@ -14,8 +14,9 @@ namespace {
 constexpr char entryName[] = "tessaro-call.desktop";
 constexpr char schemeType[] = "x-scheme-handler/tessarocall";
 
-// Inside quotation marks a backslash stands before special characters, and each backslash is written twice,
-// as in every value of such a file. "%" would begin a place for a value.
+// Writes a path in quotation marks, as the command line of a desktop entry needs it. A backslash comes before
+// special characters, and each backslash is written twice, as in every value of such a file. A single "%"
+// would begin the place for an argument.
 QString quoted(QString path) {
     path.replace("\\", "\\\\\\\\");
     for (const char* special : {"\"", "`", "$"}) path.replace(special, QString("\\\\") + special);

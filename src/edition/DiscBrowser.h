@@ -3,8 +3,8 @@
 class QString;
 class TStudyBrowserForm;
 
-/// Reduces the study browser to what a disc needs: its studies with their pictures, and the folder page
-/// folded at the left.
+/// Hides all of the study browser that a disc does not need. The studies of the disc with their pictures
+/// remain, and the folder page, folded at the left.
 void ArrangeForDisc(TStudyBrowserForm& browser);
 
 /// Reads a DICOMDIR, and shows the pictures of its first study.

@@ -5,7 +5,7 @@
 class TLogForm;
 class TStudyBrowserForm;
 
-/// The differences between Tessaro and Pellam. Each is built with its own file of these functions.
+/// The differences between Tessaro and Pellam. Each program is built with its own file of these functions.
 namespace Edition {
 
 /// Call in main() before any folder is used.
@@ -14,7 +14,7 @@ void Begin();
 /// The parameters that a second start hands to the running program.
 QStringList Parameters(const QStringList& given);
 
-/// Connects the browser with the windows of other rooms.
+/// Gives the study browser the windows that this program has.
 void Furnish(TStudyBrowserForm& browser, TLogForm& log);
 
 /// Called when the program was started with nothing to open: Pellam then lists the studies of its disc.

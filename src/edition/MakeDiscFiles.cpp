@@ -1,4 +1,4 @@
-// While the suite is built: the disc viewer's manual, and the pictures that its starter shows.
+// Runs while the suite is built. Makes the disc viewer's manual, and the pictures that its starter shows.
 //
 //     make_disc_files MANUAL.html MANUAL.pdf StarterPictures.h
 #include <QFile>
@@ -27,7 +27,7 @@ bool writeManual(const QString& page, const QString& target) {
 
 constexpr int width = 420, height = 96, ground = 0x26;
 
-// C++ code of a picture with these lines, English first, as an array of greys.
+// Makes a picture with these lines of text, English first. Returns it as the C++ code of an array of greys.
 QByteArray picture(const char* name, const QStringList& english, const QStringList& german) {
     QImage picture(width, height, QImage::Format_Grayscale8);
     picture.fill(ground);

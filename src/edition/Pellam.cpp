@@ -40,7 +40,8 @@ void Edition::Begin() {
         tellStarter(ViewerIsRunning);
         qunsetenv("PELLAM_SIGN");
     }
-    // Runs after the folders are removed, as these are made later.
+    // This function is registered before the disc viewer's folders are made, so it runs after they have been
+    // removed.
     std::atexit([] { tellStarter(ViewerHasClearedUp); });
     Folders::useDiscEdition();
     if (qEnvironmentVariableIsSet(clearsUp)) std::exit(0);
@@ -48,7 +49,7 @@ void Edition::Begin() {
     // may stay on this computer.
     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, Folders::data());
     qputenv("MESA_SHADER_CACHE_DISABLE", "true");
-    if (!qEnvironmentVariableIsSet("XDG_RUNTIME_DIR"))  // Qt would make one in the common folder
+    if (!qEnvironmentVariableIsSet("XDG_RUNTIME_DIR"))  // otherwise Qt makes one in /tmp
         qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Folders::data()));
     qputenv("DCMDICTPATH", QFile::encodeName(Folders::library() + "dicom.dic"));
     QCoreApplication::addLibraryPath(Folders::library() + "plugins");

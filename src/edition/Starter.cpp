@@ -1,6 +1,6 @@
-// What people start on a disc. From a CD the viewer needs many seconds before it can show anything, so this
-// program, which needs only the C library, shows at once that something happens. It stays to clear up after a
-// viewer that was killed.
+// The program that people start on a disc. From a CD the viewer needs many seconds before it can show
+// anything, so this program, which needs only the C library, shows at once that something happens. It also
+// clears up after a viewer that was killed.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -137,8 +137,8 @@ private:
     int m_place = 0;
 };
 
-// Shows the sign until the viewer has a window or has ended, and returns the last news. A viewer that does
-// not even start lacks a library of this computer; only this program can say so.
+// Shows a small window until the viewer has a window or has ended. Returns the last news from the viewer. A
+// viewer that does not even start lacks a library of this computer; only this program can say so.
 char showSign(int viewer) {
     char news = 0;
     Sign sign;
@@ -194,11 +194,12 @@ int main(int, char** arguments) {
 
     int ends[2], sign = -1;
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0) {
-        // A grandchild, so that the viewer has no child that it does not know.
+        // The small window is shown by a grandchild. This process becomes the viewer, which should have no
+        // child that it does not know.
         const pid_t child = fork();
         if (child == 0) {
             close(ends[1]);
-            setsid();  // what ends the viewer with its terminal does not end this one
+            setsid();  // a closed terminal ends the viewer, but not this process
             if (fork() == 0) clearUp(ends[0], showSign(ends[0]), program);
             _exit(0);
         }

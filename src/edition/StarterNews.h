@@ -1,7 +1,7 @@
 #pragma once
 
-/// What the disc viewer's starter hears, a byte each, over the socket that PELLAM_SIGN names. It closes when
-/// the viewer's process ends.
+/// What the disc viewer tells its starter, in one byte each. The environment variable PELLAM_SIGN names the
+/// socket, which is closed when the viewer's process ends.
 constexpr char ViewerIsCalled = 1, ViewerIsRunning = 2, ViewerIsShown = 3, ViewerHasClearedUp = 4;
 
 /// The environment variable that makes a viewer only remove what a killed one has left.

@@ -1,5 +1,5 @@
-// The viewer: study browser and diagnostic window. A second call hands its command line to the viewer that
-// runs.
+// The viewer: study browser and diagnostic window. When the viewer runs already, a second call only hands
+// over its command line.
 #include <QApplication>
 #include <QFile>
 #include <QMessageBox>
@@ -58,7 +58,7 @@ int callRunningViewer(int argc, char** argv) {
 
 int runViewer(int argc, char** argv) {
     const std::unique_ptr<QApplication> application = OpenDisplay(argc, argv);
-    std::setlocale(LC_NUMERIC, "C");  // the application object has set that of the user
+    std::setlocale(LC_NUMERIC, "C");  // the application object has set the user's locale
     QApplication::setQuitOnLastWindowClosed(false);
     int status = 1;
     {
@@ -69,8 +69,7 @@ int runViewer(int argc, char** argv) {
             window = &browser;
         });
         if (program.Begin(parameters)) {
-            // Only now, since the start ends with an empty list: studies that were read before would be gone
-            // from it.
+            // The start ends with an empty study list, so the disc's studies can be read only now.
             if (parameters.isEmpty()) Edition::ShowOwnStudies(*window);
             status = QApplication::exec();
             program.End();

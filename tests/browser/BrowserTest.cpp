@@ -373,7 +373,7 @@ TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
     EXPECT_EQ(List().Count(), 3);
     EXPECT_FALSE(patients->currentIndex().isValid());
 
-    // Another patient, whose studies are hidden now, loses them.
+    // The studies of a patient who is not chosen are deleted.
     choose("Adler", 1);
     change(
         "DELETE FROM study WHERE local_patient_id = (SELECT local_patient_id FROM patient WHERE "
@@ -544,7 +544,7 @@ TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Anonymous, 7");
 }
 
-// Otherwise the stored original would be sent in place of the copy, with name and date of birth.
+// When such a copy is sent, the stored original must not leave in its place, with name and date of birth.
 TEST_F(Browser, ACopyWithoutANameDoesNotLeaveAsItsOriginal) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
@@ -656,7 +656,8 @@ TEST_F(Browser, ATypedFolderIsSeenInTheTree) {
     form->findChild<BrowserPages*>()->setCurrentIndex(int(BrowserPage::Filesystem));
     const auto* tree = form->findChild<QTreeView*>("ShellTree");
     const auto foldersInRoot = [tree] { return tree->model()->rowCount(tree->model()->index(0, 0)); };
-    ASSERT_TRUE(until([&] { return foldersInRoot() > 3; }));  // the tree knows these, not what is in them
+    // The tree has read these folders, but not their content.
+    ASSERT_TRUE(until([&] { return foldersInRoot() > 3; }));
     auto* edit = form->findChild<QLineEdit*>("edFileSystemPath");
     edit->clear();
     QTest::keyClicks(edit, installation.path("disc/30"), {}, 5);
@@ -1741,7 +1742,7 @@ protected:
         form->ActivateNetworkTab();
         form->findChild<QListWidget*>("CheckListBox1")->item(0)->setCheckState(Qt::Checked);
     }
-    // Waits for retrieves, as the program does, since they use what is deleted afterwards.
+    // Waits for running retrieves, as the program does, since they use objects that are deleted afterwards.
     void TearDown() override {
         EXPECT_TRUE(TDcmNetThreadHandler::Instance().WaitForEnd(std::chrono::minutes(1)));
         TServerCtrl("halvex.dll").Stop(nullptr, 0);
@@ -2107,7 +2108,7 @@ TEST_F(BrowserWithServer, ACallThatAsksTheArchivesBringsWhatLiesOnlyHere) {
     today.patientId = "1";
     today.slices = 1;
     ASSERT_NE(ImportFileToDatabase(today.write(installation.path("today"))[0], false), "");
-    Phantom other(Phantom::CT);  // from a disc of a hospital that has given the same number
+    Phantom other(Phantom::CT);  // from another hospital, which has given the same patient ID
     other.patientName = "Berg^Maja";
     other.patientId = "1";
     other.birthDate = "19800101";
@@ -2124,8 +2125,8 @@ TEST_F(BrowserWithServer, ACallThatAsksTheArchivesBringsWhatLiesOnlyHere) {
     EXPECT_TRUE(until([&] { return List().IndexOf(today.studyUid, today.seriesUid).isValid(); }));
 }
 
-// A study was merged into another patient's here. The archive still has the former patient, like images that
-// came later.
+// Here a study was merged into another patient's study. The archive still names the former patient, and so do
+// images that came later.
 TEST_F(BrowserWithServer, WhatIsMissingOfAMergedStudyComesFromTheArchive) {
     Phantom moved(Phantom::CT), target(Phantom::CT);
     moved.patientName = "P1";
@@ -2343,7 +2344,7 @@ TEST_F(BrowserWithServer, StudiesComeFromTheArchiveInEachWayThatCanBeChosen) {
     option = roJustRetrieve;
     Open(2);
     EXPECT_TRUE(until([&] { return List().TickedCount() == 0; }));
-    List().TickStudy(List().Studies()[0].StudyInstanceUID, true);  // for what comes next
+    List().TickStudy(List().Studies()[0].StudyInstanceUID, true);  // the user ticks the next study meanwhile
     ASSERT_TRUE(until([&] { return List().Studies()[2].Local; }));
     ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
     EXPECT_EQ(List().TickedCount(), 1);
@@ -2358,7 +2359,7 @@ TEST_F(BrowserWithServer, ALateStudyNeverTakesThePlaceOfAnotherPatient) {
     ASSERT_TRUE(until([&] { return List().Studies()[1].Local; }));
     option = roShowAfterRetrieval;
     Open(0);
-    Open(1);  // the reader has changed his mind, and this one is here already
+    Open(1);  // the reader has changed his mind; this study is here already
     ASSERT_TRUE(until([&] { return Opened() == QStringList("P2"); }));
     ASSERT_TRUE(until([&] { return List().Studies()[0].Local; }));
     ASSERT_TRUE(until([&] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
@@ -2453,7 +2454,8 @@ TEST_F(Browser, EveryCommandRuns) {
     QStringList ran;
     for (QAction* action : form->Commands()->All()) {
         const QString name = action->objectName();
-        if (name == "miExit" || name == "miBrowseToDirectory") continue;  // the desktop's file manager
+        // One command ends the program, the other starts the desktop's file manager.
+        if (name == "miExit" || name == "miBrowseToDirectory") continue;
         List().TickAll(true);
         form->Commands()->Refresh();
         if (!action->isEnabled() || !action->isVisible()) continue;

@@ -36,7 +36,7 @@ protected:
         auto process = std::make_unique<QProcess>();
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + installation.path("screen.json"));
-        environment.insert("TESSARODEBUGLEVEL", "DEBUG");  // calls of other programs
+        environment.insert("TESSARODEBUGLEVEL", "DEBUG");  // logs the calls of other programs
         process->setProcessEnvironment(environment);
         process->setProcessChannelMode(QProcess::ForwardedChannels);
         process->start(QCoreApplication::applicationDirPath() + "/" + program, arguments);

@@ -61,7 +61,7 @@ TEST(ServerWatch, TellsTheServersPortAgainAfterItWasConfigured) {
     FreeAllSingletons();
 }
 
-// The settings can name another port by now.
+// The settings can name another port than the one on which the server was started.
 TEST(ServerWatch, ThePortIsThatOfTheRunningServer) {
     const TestInstallation installation;
     ASSERT_TRUE(Installation::prepare());

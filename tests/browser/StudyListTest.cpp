@@ -406,7 +406,7 @@ TEST_F(StudyListTest, PatientsNeedNoScrollingSidewaysAfterARestart) {
     patients.SetCaptions({"Name", "ID", "Date of Birth"});
     patients.SetStudies(studies);
     PatientTable table(&patients);
-    // The last column was wide beside fewer patients, without a scroll bar.
+    // These widths were stored with fewer patients, when the table had no scroll bar.
     table.RestoreColumns({.ColumnWidths = {100, 100, 400}, .ColumnPositions = {0, 1, 2}});
     table.show();
     table.resize(table.NeededWidth() + 2 * table.frameWidth(), 300);

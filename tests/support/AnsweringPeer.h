@@ -22,15 +22,15 @@ public:
 
     /// Sets the answers to each query. Values are written as "ScheduledProcedureStepSequence[0].Modality=CT".
     void setAnswers(const QList<QStringList>& answers);
-    /// The status that ends a query.
+    /// Sets the status that ends a query.
     void setFindStatus(int status) { m_findStatus = status; }
-    /// Each retrieve reports this many images as moved, one after the other. None is really sent.
+    /// Sets how many images each retrieve reports as moved, one after the other. None is really sent.
     void setMovedImages(int count) { m_movedImages = count; }
-    /// How many of these images failed, as the last answer of a retrieve says.
+    /// Sets how many images have failed, as the last answer of a retrieve says.
     void setFailedImages(int count) { m_failedImages = count; }
-    /// The status that ends a retrieve.
+    /// Sets the status that ends a retrieve.
     void setMoveStatus(int status) { m_moveStatus = status; }
-    /// The wait before each answer. A shorter time also shortens a wait that has begun.
+    /// Sets the wait before each answer. A shorter time also shortens a wait that has begun.
     void setPause(int milliseconds) { m_pause = milliseconds; }
 
     /// A value of the last query or retrieve, also from its sequences. "(absent)" when the element is

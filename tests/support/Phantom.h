@@ -44,7 +44,7 @@ public:
     double slope = 1, intercept = 0;
     double windowCenter = 40, windowWidth = 400;
 
-    /// A block of 3 x 3 pixels with the highest value, in one slice only. Its centre:
+    /// The centre of a block of 3 x 3 pixels with the highest value. Only one slice has this block.
     int markerColumn = 20, markerRow = 12, markerSlice = 2;
     Point markerPosition() const { return position(markerColumn, markerRow, markerSlice); }
 

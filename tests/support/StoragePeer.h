@@ -19,11 +19,11 @@ public:
         QString sopClass, sopInstance;  ///< of the request
         QString transferSyntax, callingAETitle;
         int association = 0;  ///< counts from 1
-        QString path;         ///< the object, as it came
+        QString path;         ///< the file with the object as it came
     };
 
-    /// Takes these storage classes in these transfer syntaxes, the first that is offered. `answer` is asked
-    /// for the status of each object, in the peer's thread.
+    /// Accepts these storage classes, each in one of these transfer syntaxes. `answer` returns the status for
+    /// each object; it is called in the peer's thread.
     StoragePeer(const QStringList& sopClasses, const QStringList& transferSyntaxes,
                 std::function<int(const Object&)> answer = {});
     ~StoragePeer();

@@ -3,7 +3,7 @@
 #include <QCoreApplication>
 
 int main(int argc, char** argv) {
-    qputenv("TCP_NODELAY", "1");  // like the programs, before other threads start
+    qputenv("TCP_NODELAY", "1");  // as in the suite's programs; set before other threads start
     testing::InitGoogleTest(&argc, argv);
     QCoreApplication application(argc, argv);
     return RUN_ALL_TESTS();

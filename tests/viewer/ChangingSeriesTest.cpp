@@ -69,7 +69,7 @@ TEST_F(ChangingSeries, CoupledViewsStayTogetherWhenSlicesArriveBeforeThem) {
     Settings().CurrentMonitor1Split = {2, 1};
     Open({Row(following.studyUid)});
     ASSERT_EQ(shown(1), leading.sopInstanceUid(6));
-    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});  // otherwise the view goes to the first image
+    QTest::mouseClick(view(1), Qt::LeftButton, {}, {50, 50});  // an unused view would go to the first image
     Parts().sideBar.SetToolbarMode(0);
 
     for (const QString& file : files.mid(0, 6)) ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());

@@ -1,4 +1,5 @@
-// Files for the planning program and for the one that joins pictures; scripts stand for both.
+// Hands files to the planning program and to the program that joins pictures. Scripts stand for both
+// programs.
 #include <QDir>
 
 #include "ViewerInstallation.h"

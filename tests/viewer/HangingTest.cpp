@@ -55,7 +55,7 @@ protected:
     }
     ~HangingWhileRetrieving() override { End(); }
 
-    /// The values of the series that the archive sends.
+    /// What the archive tells about the series of the study.
     enum Telling { Nothing, Numbers, Descriptions };
     /// Retrieves the study, brings the first series and opens it.
     void OpenWithFirstSeries(Telling told) {
@@ -256,7 +256,7 @@ TEST_F(Hanging, AWindowStaysWithItsSeriesWhenAnotherStudyTakesTheView) {
     Settings().ApplyEmbeddedVOILut = true;
     Phantom prior(Phantom::MR);
     Import(prior);
-    for (const char* windowing : {"1", "2"}) {  // as the file says; auto contrast
+    for (const char* windowing : {"1", "2"}) {  // 1: as the file says; 2: auto contrast
         write("CT.ini", QStringLiteral("[GENERAL]\nDefaultWindowing=%1\n").arg(windowing));
         const TStudyInfo study = Study("Patient", {"A"});
         Open({study, Row(prior.studyUid)});
@@ -361,7 +361,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     Open({next});
     EXPECT_EQ(Parts().views.View(1)->Display().WindowWidth(), 1400);
 
-    // A second protocol for the same series holds at once.
+    // A second protocol for the same series is used at once.
     Parts().placement.SetSplitView(1, 1, 1);
     answers.Use(save("One")).Press(QMessageBox::Yes);
     command->trigger();
@@ -480,7 +480,7 @@ TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
     EXPECT_EQ(Shown().value(0), "Early");
 }
 
-// These protocols come from an earlier version, in which reports counted, too.
+// These protocols come from an earlier version, in which reports counted as series, too.
 TEST_F(Hanging, DeletingTakesTheProtocolOnTheScreen) {
     const TStudyInfo study = Study("Patient", {"Early", "Late"});
     Phantom report(Phantom::CT);
@@ -610,7 +610,8 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     Open({alike});
     EXPECT_EQ(Shown().size(), 3) << "not yet like those of the protocol";
 
-    // Series with "Late" count as alike; the protocol from before still holds.
+    // From now on series with "Late" in their names count as alike. So the earlier protocol applies to both
+    // studies.
     edit(2, [&](QDialog& dialog) {
         dialog.findChild<QTabWidget*>()->currentWidget()->findChild<QLineEdit*>()->setText("Late");
         save(dialog);

@@ -60,7 +60,7 @@ protected:
                           Qt::NoScrollPhase, false);
         QApplication::sendEvent(target, &event);
     }
-    // Moves the mouse, so that Qt itself tells the views.
+    // Moves the mouse onto a view, so that Qt sends the same events as for a real mouse.
     void pointAt(TdView* target, QPoint place = {9, 9}) {
         QTest::mouseMove(target, place);
         EXPECT_TRUE(Until([&] { return target->underMouse(); }));

@@ -73,12 +73,12 @@ TEST(VolumeOrder, FollowsThePlacesOfTheSlices) {
         double spacing;
         bool isUniform;
         const char* slices;
-    } cases[] = {{{0, 5}, 50, true, "1 0"},              // along the normal: the last one first
+    } cases[] = {{{0, 5}, 50, true, "1 0"},              // along the normal: the last slice comes first
                  {{10, 7, 4}, 30, true, "0 1 2"},        // against the normal
                  {{0, 2.5, 5.0004}, 25, true, "2 1 0"},  // hundredths count
                  {{0, 2.5, 5.002}, 25, false, "2 1 0"},
-                 {{0, 5, 0, 5}, 50, false, "3 2 1 0"},  // two places at two times
-                 {{0, 0, 5, 10}, 50, true, "3 2 1"},    // the first of two at one place stays out
+                 {{0, 5, 0, 5}, 50, false, "3 2 1 0"},  // two slices at each of two times
+                 {{0, 0, 5, 10}, 50, true, "3 2 1"},    // the first of two slices at one place is left out
                  {{4, 4, 4}, 0, true, ""}};
     for (const auto& c : cases) {
         const VolumeOrder volume = OrderVolume(slicesAt(c.places));

@@ -132,7 +132,7 @@ TEST_F(PriorStudiesOnScreen, AreNotMissedWhenAnArchiveIsOff) {
 TEST_F(PriorStudiesOnScreen, BringNoPriorsOfTheirOwn) {
     const TStudyInfo reference = Dated("12", "20240630");
     Dated("X7", "20230101");  // the same name and birth date
-    Dated("X7", "20210901");  // too old for the reference, but not for that one
+    Dated("X7", "20210901");  // too old for the study of 2024, but not for the one of 2023
     Open({reference});
     ASSERT_TRUE(Until([&] { return Parts().studies.Count() == 2; }));
     Parts().display.ShowStudy(1);

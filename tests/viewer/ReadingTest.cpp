@@ -79,7 +79,7 @@ protected:
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
         QTest::keyClick(form.get(), Qt::Key(code), modifiers);
     }
-    // Moves the mouse, so that Qt itself tells the views.
+    // Moves the mouse onto a view, so that Qt sends the same events as for a real mouse.
     void pointAt(TdView* target, QPoint place = {9, 9}) {
         QTest::mouseMove(target, place);
         EXPECT_TRUE(Until([&] { return target->underMouse(); }));
@@ -139,7 +139,7 @@ TEST_F(Reading, KeysGoThroughImagesAndSeries) {
     }
     key(Qt::Key_Right);
     ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == second.seriesUid; }));
-    key(Qt::Key_Right);  // the last one stays
+    key(Qt::Key_Right);  // the last image stays
     EXPECT_EQ(Parts().placement.PlaceOf(view()).seriesUid, second.seriesUid);
     key(Qt::Key_PageUp);
     ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == first.seriesUid; }));
@@ -154,7 +154,7 @@ TEST_F(Reading, TheStackToolStepsWithTheMouse) {
     QTest::mousePress(view(), Qt::LeftButton, {}, start);
     for (int move = 1; move <= 20; ++move) QTest::mouseMove(view(), start + QPoint(0, 2 * move));
     ASSERT_TRUE(comesTo(20));
-    QTest::mouseMove(view(), start + QPoint(0, 39));  // a single pixel
+    QTest::mouseMove(view(), start + QPoint(0, 39));  // back by a single pixel
     QTest::qWait(50);
     EXPECT_EQ(image(), 20);
     QTest::mouseRelease(view(), Qt::LeftButton, {}, start);
@@ -271,7 +271,7 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     menu.addAction("Entry");
     openAndClose(menu, view(2));
     pointAt(view(2), {41, 41});
-    pointAt(view(2), {44, 40});  // the hand leaves the mouse
+    pointAt(view(2), {44, 40});  // a small movement, as when the hand leaves the mouse
     key(Qt::Key_Shift);
     EXPECT_EQ(Parts().views.ActiveView(), view(1));
     key(Qt::Key_3);
@@ -347,16 +347,16 @@ TEST_F(Reading, CoupledViewsOfOneBodyKeepTheirLevelAndOtherPlanesStay) {
     axial.slices = 30;
     axial.sliceDistance = 2;
     sparse.slices = 9;
-    sparse.origin[2] += 12;  // begins higher
+    sparse.origin[2] += 12;  // the series begins higher in the body
     sparse.sliceDistance = 5;
     sagittal.rowDirection = {0, 1, 0};
     sagittal.columnDirection = {0, 0, -1};
     sparse.frameOfReferenceUid = sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
     Read({&axial, &sparse, &sagittal});
-    Parts().placement.ShowSeriesImage(view(1), 6);  // the level where the other begins
+    Parts().placement.ShowSeriesImage(view(1), 6);  // the level where the sparse series begins
     ASSERT_TRUE(comesTo(6));
     mode(Sync);
-    wheel(view(1), 10);  // 20 mm
+    wheel(view(1), 10);  // 10 images, or 20 mm
     ASSERT_TRUE(comesTo(16));
     EXPECT_TRUE(comesTo(4, 2)) << image(2);
     EXPECT_EQ(image(3), 0);
@@ -1011,7 +1011,7 @@ TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     slider->setValue(203);
     EXPECT_EQ(magnifier->Zoom(), 200) << "steps of five";
     EXPECT_EQ(Settings().MagnifierZoomValue, 200);
-    slider->setValue(1000);  // the whole picture would not move
+    slider->setValue(1000);  // only an enlarged part moves with the mouse
     const auto picture = [&] {
         return magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).toImage();
     };
@@ -1097,7 +1097,7 @@ TEST_F(Reading, NothingOfAPatientStaysWhenTheWindowCloses) {
     ASSERT_TRUE(Until([&] { return scout->HasImage(); }));
     run("Startautoplay1");
 
-    form->ShowStudies({Row(ct.studyUid)}, false);  // the next one: the magnifier stays, its picture goes
+    form->ShowStudies({Row(ct.studyUid)}, false);  // opened anew: the magnifier stays, its picture does not
     EXPECT_TRUE(magnifier->isVisible());
     EXPECT_TRUE(magnifier->findChild<QLabel*>("Image")->pixmap(Qt::ReturnByValue).isNull());
     EXPECT_FALSE(scout->HasImage());

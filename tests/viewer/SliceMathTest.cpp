@@ -113,7 +113,7 @@ TEST(SliceMath, OneLevelStaysOneLevelHoweverTheSlicesAreTilted) {
         const auto found =
             SliceThatFollows(leading(tilted[2]), leading(tilted[size_t(slice)]), straight[2], straight, 2);
         ASSERT_TRUE(found);
-        // The third slices of both lay 2 mm apart.
+        // At the beginning the third slices of both series were 2 mm apart.
         EXPECT_LE(std::abs(straight[size_t(*found)].position.z - levelOf(tilted[size_t(slice)]) + 2), 2.01);
     }
     for (int slice = 0; slice < int(straight.size()); ++slice) {

@@ -28,7 +28,7 @@ protected:
     MeasurementStore& measurements() { return Parts().data.measurements; }
     TdView& view() { return *form->GetActViewer(); }
 
-    // Triggers the command and waits until it has created so many files.
+    // Triggers the command, and waits until it has created this number of files.
     void Store(const char* command, int files = 1) {
         const qsizetype before = Parts().created.Files().size();
         form->Commands()->Find(command)->trigger();
@@ -290,7 +290,7 @@ TEST_F(Storing, TheLastWordCountsWhateverClocksSay) {
     EXPECT_EQ(view().State().grey.width, 700);
 }
 
-// The series that held the study's states now belongs to the other half.
+// When a study is divided, the series with its presentation states can go to the other half.
 TEST_F(Storing, AStudyThatWasDividedCanStoreAgain) {
     Phantom series(Phantom::CT), other(Phantom::CT);
     Import(series);
@@ -381,7 +381,7 @@ TEST_F(Storing, TheSystemsEndStoresNothingAndLosesNoFindings) {
     measurements().Remove({measurements().All().first()});
     measurements().Add(Line(series, 15, 2));
     view().Display().SetImageFlipRight(true);
-    MakeWindow();  // without MayEndProgram
+    MakeWindow();  // as after a crash: nobody has asked about unsaved findings
 
     EXPECT_EQ(RowsStored(series), (QList{5, 10}));
     PreparedAnswers answers;

@@ -65,7 +65,7 @@ protected:
         view->PR()->SetMeasurements(Parts().data.measurements.Entries());
         const QString file = QFileInfo(files->entries[0].key).dir().filePath("../" + name);
         EXPECT_TRUE(view->PR()->SaveToFile(file));
-        form->DiscardFindings({series.seriesUid});  // they are another reader's
+        form->DiscardFindings({series.seriesUid});  // as if another reader had made them
         MakeWindow();
         return QDir::cleanPath(file);
     }
@@ -320,7 +320,7 @@ TEST_F(Viewer, WorkStaysWithItsStudyUntilTheProgramEnds) {
     Open({Row(ct.studyUid)});
     EXPECT_EQ(measurements.All().size(), 2);
     EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 500);
-    Open({Row(ct.studyUid)});  // a second double click on it
+    Open({Row(ct.studyUid)});  // a second double click on the study
     EXPECT_EQ(measurements.All().size(), 2);
     EXPECT_EQ(form->GetActViewer()->Display().WindowWidth(), 500);
     Open({Row(stored.studyUid)});
@@ -353,7 +353,7 @@ TEST_F(Viewer, ThePatientOfAnEarlierOpeningIsForgotten) {
     clickTab(1);
     ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
     EXPECT_TRUE(form->GetActViewer()->State().patientMix.PatientDiffers);
-    TStudyInfo remote;  // nothing of it has come yet
+    TStudyInfo remote;  // no image of this study has come yet
     remote.StudyInstanceUID = "1.2.3";
     remote.Server = "Night archive";
     form->ShowStudies({remote, second}, false);

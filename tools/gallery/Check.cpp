@@ -77,8 +77,8 @@ QStringList repeatedKeys(const QMenu* menu) {
 
 QStringList CheckWindow(QWidget* window) {
     QStringList found;
-    // "Copy" in a list without a current row asks for these. A model that looks up row -1 would end the
-    // program.
+    // When a list has no current row, "Copy" asks the model for the texts of row -1. A model that looks this
+    // row up would end the program.
     for (const QAbstractItemView* list : window->findChildren<QAbstractItemView*>())
         for (int role = Qt::DisplayRole; list->model() && role <= Qt::UserRole + 2; ++role)
             list->model()->data({}, role);

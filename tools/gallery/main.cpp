@@ -30,10 +30,11 @@
 
 namespace {
 
-// Sections that belong to no form; their English texts are written by hand.
+// Sections of the language files that belong to no form. Their English texts are written by hand.
 const QStringList kSharedSections{"General", "Localize", "MessageDialogButtons", "ExportDialog", "Steward"};
 
-// Callers give this window its title, so it has no text: that would replace all of their titles.
+// The progress window gets its title from its callers. A title in the language file would replace all of
+// these.
 const QString kTitleOfCallers = "WorkProgressForm.Caption";
 
 void applyStyle(const QString& style) {
@@ -96,7 +97,8 @@ private:
     QScrollArea* m_area = new QScrollArea;
 };
 
-// Lines of a text file that are not among those recorded: texts that a form asks for only at work.
+// The lines of a language file that are not among the `recorded` ones: texts that a form needs only while it
+// works.
 QList<QByteArray> otherLines(const QString& path, const QList<QByteArray>& recorded) {
     const auto keyOf = [](const QByteArray& line) { return line.left(line.indexOf('=')); };
     QSet<QByteArray> keys;
@@ -194,7 +196,7 @@ int main(int argc, char** argv) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QStringList arguments;
     for (int i = 0; i < argc; ++i) arguments << QString::fromLocal8Bit(argv[i]);
-    int own = 1;  // Qt has a --style of its own
+    int own = 1;  // the program's name alone, since Qt has another option --style
     QApplication application(own, argv);
     std::setlocale(LC_NUMERIC, "C");
 

@@ -3,9 +3,8 @@
 #include <QStringList>
 
 /// The commands of probe, each in a file of its own and in the table of main.cpp. They get the arguments
-/// behind their name, write results to standard output and return the exit status. What they throw
-/// (core/Error.h) becomes a line on standard error and status 1; so does UsageError, together with the
-/// command's usage.
+/// after their name, write results to standard output and return the exit status. An exception (core/Error.h)
+/// becomes a line on standard error and status 1; for a UsageError this line is the command's usage.
 
 struct UsageError {};
 
@@ -21,5 +20,5 @@ int runSeries(const QStringList& args);
 int runStore(const QStringList& args);
 int runStudies(const QStringList& args);
 
-/// A line of UTF-8 on standard output.
+/// Prints a line on standard output, in UTF-8.
 void print(const QString& line);

@@ -9,8 +9,8 @@
 /// AET" anywhere behind it gives the client's own title. Removes both from `args`. Throws UsageError.
 std::unique_ptr<TDCMNetClass> takeNode(QStringList& args);
 
-/// The value behind an option, both taken out of args; empty without it.
+/// Returns the value after an option, and removes both from `args`. Empty without the option.
 QString takeOption(QStringList& args, const QString& name);
 
-/// Throws why the client's last request has failed, with the node in front.
+/// Throws Error with the node's name and the reason why the client's last request has failed.
 [[noreturn]] void failRequest(const TDCMNetClass& client);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// A line for each image; false when its file is not there or cannot be read.
+// Prints a line for an image. False when its file is missing or cannot be read.
 bool printImage(const QString& folder, const TdcmHdrObj& record) {
     const QString id = record.ReadTagValue(0x0004, 0x1500);
     const QString file = TdcmDirObj::FindReferencedFile(folder, id);

@@ -4,7 +4,7 @@
 
 namespace {
 
-// What studies can be searched by, and what an answer shows.
+// The values by which studies can be searched, and which are printed for each study found.
 constexpr std::pair<const char*, QString TStudyInfo::*> keys[] = {
     {"PatientName", &TStudyInfo::PatientName},
     {"PatientID", &TStudyInfo::PatientID},

@@ -18,7 +18,7 @@ namespace {
 struct Example {
     const char *date, *uid;
     int images;
-    qint64 size;  // of each image
+    qint64 size;  // bytes of each image
 };
 
 // Files without content, but of the right size.

@@ -15,8 +15,8 @@ namespace {
 
 using Vector = std::array<double, 3>;
 
-// A part of the head: what it adds to the density, its half axes and its middle in shares of half the head,
-// and its turn in degrees.
+// A part of the head. `density` is added to that of the parts around it. Half axes and middle are shares of
+// half the head's size, the turn is in degrees.
 struct Ellipsoid {
     double density;
     Vector axes, middle;

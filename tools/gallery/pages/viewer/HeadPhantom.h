@@ -2,6 +2,6 @@
 
 #include "database/StudyInfo.h"
 
-/// Writes a study of no patient into the folder, to look at when there is no other: the head of Shepp and
+/// Writes a made-up study into the folder, for when there is no other to look at: the head of Shepp and
 /// Logan, made of ellipsoids, as three CT series.
 TArrStudyInfo MakeHeadStudy(const QString& folder);

@@ -33,7 +33,7 @@ TArrStudyInfo studiesOfInstallation() {
 const GalleryPage page("viewer", [] {
     auto* form = new TViewerForm;
     form->resize(1920, 1080);
-    form->setProperty("settlesAfter", 5000);  // ms: pictures come
+    form->setProperty("settlesAfter", 5000);  // ms, in which the pictures are loaded
     QTimer::singleShot(0, form, [form] {
         const QString folder = qEnvironmentVariable("GALLERY_FOLDER");
         form->ShowStudies(folder.isEmpty() ? studiesOfInstallation() : studiesOfFolder(folder), false);
