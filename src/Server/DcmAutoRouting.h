@@ -19,7 +19,7 @@ public:
     ~DcmAutoRouting();
 
     static DcmAutoRouting* GetInstance();
-    /// Frees the object, after Stop.
+    /// Deletes the object. Call Stop first.
     static void ReleaseInstance();
 
     /// Takes over the settings and rules, and opens the routing log.

@@ -31,11 +31,11 @@ public:
     /// Why nothing can be entered now; empty when it can.
     std::string GetProblem() const;
 
-    /// Announces a file. Hold the result from before the file gets its place until its rows are entered.
-    /// Throws std::runtime_error.
+    /// Call before a file gets its place, and hold the result until the file's rows are entered. Throws
+    /// std::runtime_error.
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
-    /// See StudyRegistry. Correct throws std::runtime_error.
+    /// Correct and Keeps ask the StudyRegistry. Correct throws std::runtime_error.
     DcmCorrection Correct(const std::string& studyUid, const std::string& seriesUid,
                           const std::string& fileName, bool isRefused) const;
     bool Keeps(const std::string& fileName) const;
@@ -59,7 +59,7 @@ private:
     const std::u16string m_databaseFolder, m_imageBox;
     Module m_module;
     StudyRegistry* m_registry = nullptr;
-    std::shared_mutex m_onTheirWay;  ///< held by all files between Expect and their rows
+    std::shared_mutex m_onTheirWay;  ///< held for each file from Expect until its rows are entered
 
     mutable std::mutex m_mutex;  ///< guards what follows
     std::condition_variable m_changed;

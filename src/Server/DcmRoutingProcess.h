@@ -81,7 +81,7 @@ private:
     Clock::time_point m_lastWord;  ///< last answer, or last notice of silence; routing thread only
 
     mutable std::mutex m_mutex;  ///< guards what follows
-    DcmRoutingRule m_rule;       ///< its syntax may change with the files
+    DcmRoutingRule m_rule;       ///< its JPEG syntax depends on the bits of the files
     std::vector<RoutedFile> m_files;
     std::map<std::string, int> m_leftOut;  ///< files that the node needs no more, by reason
     WaitingCopies m_waiting;

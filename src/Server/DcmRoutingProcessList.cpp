@@ -137,7 +137,8 @@ void DcmRoutingProcessList::End() {
     QElapsedTimer timer;
     timer.start();
     for (m_threads.RemoveFinished(); m_threads.Count() > 0; m_threads.RemoveFinished()) {
-        // Nodes that answer get time for a proper end. A silent one would hold its thread in the toolkit.
+        // Nodes that answer get time to end their associations. Then all connections are closed, since a
+        // silent node would hold its thread in the toolkit.
         if (timer.hasExpired(politeEndMs)) Sockets::endAllConnections();
         std::this_thread::sleep_for(std::chrono::milliseconds(endStepMs));
     }

@@ -48,7 +48,7 @@ public:
     DcmStoreSCP();
     ~DcmStoreSCP() override;
 
-    /// Before Start: whether the program runs as a service.
+    /// Call before Start. `service` tells whether the program runs as a service.
     void SetServiceMode(bool service) { m_serviceMode = service; }
 
     /// Closes the status pipe. Happens also when the server ends.

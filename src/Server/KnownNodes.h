@@ -9,8 +9,9 @@
 
 #include "Server/DcmStoreSCU.h"
 
-/// What this server has learnt about the nodes that it forwards to, so that two servers that forward to each
-/// other come to an end. It is forgotten when the server ends. From any thread.
+/// What this server has learnt about the nodes that it forwards to. So an object does not circle for ever
+/// between two servers that forward to each other. All is forgotten when the server ends. May be used from
+/// any thread.
 class KnownNodes {
 public:
     void SetTaken(const std::string& node, const RoutedFile& file) {

@@ -31,7 +31,7 @@ private:
     std::string m_problem;
 };
 
-/// A stream into a consumer that belongs to somebody else.
+/// A stream that writes into a consumer, which belongs to the caller.
 struct ConsumerStream : DcmOutputStream {
     explicit ConsumerStream(DcmConsumer& consumer) : DcmOutputStream(&consumer) {}
 };

@@ -39,7 +39,7 @@ protected:
     /// Folders whose discs must be mounted before the service starts.
     virtual QStringList Folders() const { return {}; }
 
-    /// Tells the service manager, when there is one, how the service is getting on.
+    /// Tells the service manager, when there is one, the state of the service.
     bool SetStatus(ServiceStatus::State state, quint32 checkPoint = 0, quint32 waitHint = 0);
     void LogEvent(EventLog::Type type, quint32 event, const QString& insertion) const;
     bool IsConsoleMode() const { return m_consoleMode; }

@@ -25,7 +25,7 @@ enum Event : quint32 {
     CannotQuery = 0xC000000F
 };
 
-/// The event's text with the insertion in its place; English for languages that have none.
+/// The event's text with the insertion in its place. English for languages without texts of their own.
 QString text(quint32 event, const QString& insertion,
              QLocale::Language language = QLocale::system().language());
 

@@ -226,8 +226,8 @@ std::string DcmStoreSCP::CreateFilename(StoreData& data) {
     return m_imageBox + study + "/" + series + "/" + sopInstance;
 }
 
-// The series that an object is stored in. Ultrasound images may get one of their own, as the settings say. An
-// image that is stored already keeps its series.
+// The series that an object is stored in. Each ultrasound image may get a series of its own, as the settings
+// say. An image that is stored already keeps its series.
 std::string DcmStoreSCP::seriesFor(DcmDataset& dataset, const std::string& studyFolder,
                                    const std::string& received, const std::string& sopInstance) const {
     if (!isUltrasound(textValue(dataset, DCM_SOPClassUID))) return received;

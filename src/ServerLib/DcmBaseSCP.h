@@ -70,7 +70,7 @@ public:
     uint32_t GetMaxAssociations() const { return m_maxAssociations; }
     uint32_t GetMaxAssociationsPerEntity() const { return m_maxAssociationsPerEntity; }
 
-    /// Call before Start. Invalid values are not taken over, and the log has a warning.
+    /// Call before Start. Invalid values are ignored, with a warning in the log.
     void SetGeneralNetworkParameter(const std::string& aetitle, bool insecureEnabled, uint16_t port,
                                     bool secureEnabled, uint16_t securePort);
     void SetDULNetworkParameter(uint32_t acseTimeout, uint32_t maxPDU, bool implementationClassUIDRequired,

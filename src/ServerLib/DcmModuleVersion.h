@@ -10,7 +10,7 @@ public:
     /// False when the file has no version values.
     bool Read(const std::string& path);
     /// The value ("ProductName", "FileVersion", ...), empty when there is none. Versions come without blanks,
-    /// on request with points in place of commas.
+    /// and with points for commas if `commasToPoints` is set.
     std::string GetString(const std::string& name, bool commasToPoints = false) const;
 
 private:

@@ -20,10 +20,10 @@ public:
 
     /// False when another living program serves this pipe.
     bool Start(const std::string& name);
-    /// False when the thread did not end in this time; a negative one waits without limit.
+    /// False when the thread did not end within this time. A negative time waits without limit.
     bool Stop(int milliseconds);
 
-    /// Called in the pipe's thread.
+    /// Answers a request. Called in the pipe's thread.
     virtual bool HandleRequest(const DcmPipeMessage& request, DcmPipeMessage& reply) = 0;
 
 private:

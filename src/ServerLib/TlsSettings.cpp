@@ -4,7 +4,8 @@
 
 namespace {
 
-// DCMTK 3.6.9 also wants the security profile. The cipher suites are chosen here one by one.
+// Loads the certificate. DCMTK 3.6.9 also wants a security profile; here the cipher suites are chosen one by
+// one.
 template <class Layer>
 OFCondition loadCertificate(Layer& layer, const std::string& file) {
     if constexpr (requires { layer.setCertificateFile("", DCF_Filetype_PEM, TSP_Profile_None); })

@@ -5,7 +5,8 @@
 
 namespace {
 
-// Requests wait for minutes. In the common pool they would keep pictures from being decoded.
+// The threads of all requests. A request can wait for minutes, and in the common pool it would keep pictures
+// from being decoded.
 QThreadPool& workers() {
     static QThreadPool pool;
     pool.setMaxThreadCount(32);

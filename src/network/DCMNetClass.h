@@ -52,7 +52,7 @@ struct TPrintConfig {
     double RequestedImageSize = 0;
 };
 
-/// The filter of a worklist search. Only the fields of the first group are sent.
+/// The filter of a worklist search. Only the fields above the empty line are sent.
 struct TWorklistItem {
     QString PatName, PatID, AccNo, ReqPhysician, PatBD, PatSex;
     QString SPPDescription, SPPStartTime, SPPStartDate, SPPModality, SPPAETitle, SPPStationName;
@@ -65,8 +65,8 @@ struct TWorklistItem {
 ///
 /// Every request runs on the calling thread and returns when the node has answered, or has not within the
 /// toolkit's time limits: never call one on the UI thread. A failure gives false, a line in the log, and the
-/// reason in LastError. One thread uses an object at a time; only Cancel may come from another. Create it on
-/// the UI thread, or set StoreSettings, where objects are to be sent.
+/// reason in LastError. One thread uses an object at a time; only Cancel may come from another. To send
+/// objects, create it on the UI thread or set StoreSettings.
 class TDCMNetClass : public TLoggableObject {
 public:
     /// Gets the number of images moved or sent so far, on the thread of the request. `maximum` is 0 while it
@@ -86,7 +86,7 @@ public:
 
     /// The address of the node. AE titles are padded to 16 characters.
     QString IP, Port;
-    QString ServerAlias;  ///< its name for people
+    QString ServerAlias;  ///< the node's name for people
     QString LocalAET() const { return FlocalAET; }
     void SetLocalAET(const QString& title);
     QString RemoteAET() const { return FRemoteAET; }
@@ -98,9 +98,10 @@ public:
     QString FilterDescription;  ///< set by FindSCUStudy from its filter
     TStoreSettings StoreSettings;
 
-    /// Finds the studies that fit the filter. Its texts are sent as they are, so they may hold wildcards and
-    /// ranges. Each entry of LocalDB tells of a study in the local database: its UID and ":locked", ":read",
-    /// ":local" or ":PresState". After a failure QueryResult holds the studies that had arrived.
+    /// Finds the studies that fit the filter. The filter's texts are sent as they are, so they may hold
+    /// wildcards and ranges. Each entry of LocalDB tells of a study in the local database: its UID and
+    /// ":locked", ":read", ":local" or ":PresState". After a failure QueryResult holds the studies that had
+    /// arrived.
     bool FindSCUStudy(const TStudyInfo& Filter, TArrStudyInfo& QueryResult, const QStringList& LocalDB = {});
     /// Finds the series of one study. They replace QueryResult.Series.
     bool FindSCUSeries(const TSeriesInfo& Filter, TStudyInfo& QueryResult);

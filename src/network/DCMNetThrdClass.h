@@ -48,9 +48,9 @@ public:
     ~TDCMNetThrdClass() override;
 
     int ProcessType = Retrieve;
-    QString IP, Port;        ///< the node; a retrieve takes those of its rows
-    QString ServerAlias;     ///< its name for people
-    QString DestinationAET;  ///< of a retrieve or move; empty: the calling title
+    QString IP, Port;        ///< address of the node; a retrieve takes it from its rows
+    QString ServerAlias;     ///< the node's name for people
+    QString DestinationAET;  ///< the title that a retrieve or move sends to; empty: the calling title
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
     /// The files of the rows to send, as the database lists them. A missing one is reported as a failure.
@@ -97,8 +97,8 @@ public:
     /// The series that the retrieve of the present study brings; empty when the node was not asked for them.
     QList<TSeriesInfo> CurrentSeries() const;
     QString CurrentSERInstUID() const;
-    /// For studies whose series are in another study here, since somebody has merged or renumbered them: the
-    /// UID of that study.
+    /// For each retrieved study whose series are in another study here, since somebody has merged or
+    /// renumbered them: the UID of that other study.
     QHash<QString, QString> Joined() const;
     QDateTime StartTime() const;               ///< invalid while the job waits
     bool Success() const { return FSuccess; }  ///< false once anything has failed
@@ -113,8 +113,8 @@ public:
 
     /// Stops the job: the request under way is cancelled, no other begins.
     void Abort();
-    /// Pauses the job or lets it go on. A retrieve first finishes the study or series under way, a send the
-    /// file.
+    /// Pauses the job or lets it go on. Before a pause a retrieve finishes the study or series under way, and
+    /// a send the file under way.
     void SetPaused(bool isPaused);
 
 private:

@@ -46,13 +46,13 @@ public:
 
     /// Ends a job without success: a waiting one at once, a running one within seconds.
     void Abort(int id);
-    /// Does nothing for a waiting job. A paused retrieve keeps its place.
+    /// Pauses a job or lets it go on. Does nothing for a waiting job. A paused retrieve keeps its place.
     void SetPaused(int id, bool isPaused);
     /// Removes waiting retrieves of prior studies. Their handlers are not called.
     void DropWaitingPriorJobs();
 
-    /// For the end of the program: removes waiting jobs, stops running ones, and accepts and reports nothing
-    /// more. Does not wait.
+    /// Call at the end of the program. Removes waiting jobs, stops running ones, and accepts and reports
+    /// nothing more. Does not wait.
     void KillAllDCMNetThreadsInPipe();
     /// Handles events until no job runs any more; false when the time was too short.
     bool WaitForEnd(std::chrono::milliseconds limit);

@@ -25,7 +25,7 @@ QStringList tickedSeries(const TStudyInfo& row) {
 
 }  // namespace
 
-// The job of a prior study names the node itself, and need not have a row.
+// A job for a prior study names the node itself and may have no row, so its row is made here.
 MoveRun::MoveRun(TDCMNetThrdClass& job) : JobRun(job), m_rows(job.StudyInfoArray()) {
     if (!job.IsPriorStudyThread()) return;
     if (m_rows.isEmpty()) m_rows.emplace_back().StudyInstanceUID = job.StudyInstanceUID;
@@ -163,7 +163,7 @@ bool MoveRun::FindSeries(TStudyInfo& row) {
     Debug("c-find request for StudyInstanceUID " + study + "\" initiated");
     TSeriesInfo filter;
     filter.StudyInstanceUID = row.StudyInstanceUID;
-    // A query that broke off has named some of the series only.
+    // A query that broke off has named only some of the series.
     const bool isComplete = Client().FindSCUSeries(filter, row);
     if (row.Series.isEmpty())
         Debug("Find request without result for StudyInstanceUID " + study);

@@ -43,7 +43,7 @@ private:
     /// What a row asks for, whether it is here already or not. `ticked` is empty for the whole study.
     struct Wanted {
         QStringList ticked;
-        QList<TSeriesInfo> series;  ///< as the node has named them, if it has
+        QList<TSeriesInfo> series;  ///< the series that the node has named; empty when it has named none
     };
     QHash<const TStudyInfo*, Wanted> m_wanted;
     int m_images = 0;  ///< images that are to come, as far as the nodes have counted them

@@ -5,7 +5,8 @@
 #include "dicom/DICOM.h"
 #include "network/TagExposition.h"
 
-/// A key of a query and the field of a row that it fills and is filled from.
+/// Connects a key of a query with a field of a row. The field gives the value to search for, and gets the
+/// value that is found.
 template <class Row>
 struct RowField {
     TTagArray tag;
@@ -19,7 +20,7 @@ class QueryKeys {
 public:
     explicit QueryKeys(const TagExposition::Rules& rules) : m_rules(rules), m_dataset(NewDataset()) {}
 
-    /// Puts the key under its own tag, whatever the site's rules say.
+    /// Adds the key under its own tag. PutExposed uses the tag that the site's rules give.
     void Put(TTagArray key, const QString& value);
     void PutExposed(TTagArray key, const QString& value);
     /// Like PutExposed, but a value that does not fit the character set fails the query, which would
@@ -43,7 +44,7 @@ private:
     bool m_hasFailed = false;
 };
 
-/// Reads the values of an answer, each from where the site's rules have sent it.
+/// Reads the values of an answer. The site's rules tell in which element the value of a key is.
 class AnswerValues {
 public:
     AnswerValues(IDcmDataset& dataset, const TagExposition::Rules& rules)

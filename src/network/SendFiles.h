@@ -9,7 +9,7 @@
 /// such node. UI thread.
 TDcmNetThreadHandler::Job MakeSendJob(const QString& NodeName);
 
-/// Sends files to a node of the settings, as one job in the queue. "IM1.dcm#FRM7" counts as its file, and
-/// every file goes once. Null when there is nothing to send or no such node. The job's handlers can still be
-/// set until the caller returns to the event loop. UI thread.
+/// Sends files to a node of the settings, as one job in the queue. "IM1.dcm#FRM7", a frame, stands for its
+/// file, and every file is sent once. Null when there is nothing to send or no such node. The job's handlers
+/// can still be set until the caller returns to the event loop. UI thread.
 TDcmNetThreadHandler::Job SendFiles(const QStringList& Files, const QString& NodeName);

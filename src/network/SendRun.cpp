@@ -87,14 +87,14 @@ void SendRun::PlanTickedSeries(const TStudyInfo& row) {
     }
 }
 
-// Sends the files over one association. A pause ends it, and the rest goes over a new one.
+// Sends the files over one association. A pause ends it, and the other files are sent over a new one.
 void SendRun::SendFiles(const Parcel& parcel) {
     if (parcel.isOneUnit) {
         BeginUnit(parcel.row->StudyInstanceUID, parcel.seriesUid);
         Debug("c-store request for " + parcel.name + " initiated.");
     }
     QStringList left = parcel.files;
-    // Reasons and the files that failed by them, for a parcel that is one unit.
+    // The files that failed, by reason. Used when the parcel is one unit.
     QMap<QString, QStringList> problems;
     while (!left.isEmpty() && MayGoOn()) {
         const qsizetype before = left.size();

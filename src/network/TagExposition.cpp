@@ -7,7 +7,7 @@
 
 namespace {
 
-// "0008,0050", also in small letters.
+// Reads a tag such as "0008,0050", also with small letters. None for other texts.
 std::optional<TTagArray> parseTag(const QString& text) {
     static const QRegularExpression form("^([0-9A-Fa-f]{4}),([0-9A-Fa-f]{4})$");
     const QRegularExpressionMatch match = form.match(text);

@@ -110,9 +110,9 @@ public:
     /// Call before a file gets its place. Notes on the disc that its study has to be settled after a crash.
     /// False when that is impossible.
     virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
-    /// Brings a file that has no row yet up to date when its study was corrected on this computer: the
-    /// patient's new name, the study that its series went to. `isRefused`: another study has its series.
-    /// `workspace` loses what it holds.
+    /// Brings a file that has no row yet up to date when its study was corrected on this computer. The file
+    /// gets the patient's new name and the study that its series was moved to. `isRefused`: another study has
+    /// its series. `workspace` loses what it holds.
     virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* seriesUid,
                                   const char16_t* fileName, bool isRefused, IDcmDataset& workspace) = 0;
     /// Whether a stored file was changed on this computer, so that no received object replaces it.

@@ -16,7 +16,7 @@ using ServerFunction = std::uint32_t (*)(char16_t* error, std::uint32_t errlen);
 
 extern "C" {
 
-/// Returns 1 when the server runs, 2 when it answers but is not ready; `error` then says why.
+/// The server's state: 1 ready, 2 running but unable to take images, with the reason in `error`.
 std::uint32_t GetStatus(char16_t* error, std::uint32_t errlen);
 /// Returns 4 when the server runs as an application, 8 when it is a service.
 std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);

@@ -292,8 +292,8 @@ TEST_F(StoreTest, FilesAndRowsAgreeWhileAViewerDeletesCorrectsAndRenewsWhatEight
     for (std::thread& thread : threads) thread.join();
     Workers().waitForDone();
 
-    // Images that are sent again get the study's present name, so afterwards all images of a study have the
-    // same.
+    // Images that are sent again get the study's present name. So afterwards all images of a study have the
+    // same name.
     for (const QStringList& series : files) EXPECT_EQ(server.send(series), 0);
     QMap<QString, QString> names;
     for (const QString& file : server.storedFiles()) {

@@ -22,7 +22,7 @@ protected:
         FreeAllSingletons();
     }
 
-    // A logger that reads the environment anew.
+    // Starts a logger that reads the environment anew.
     void Start() {
         FreeAllSingletons();
         logger = TLogger::getInstance();

@@ -385,7 +385,7 @@ TEST(Frames, FindOverlaysBesideAndInsideThePixels) {
     EXPECT_EQ(frame->overlay, QByteArray("\0\0\0\xFF", 4));
 
     image.more
-        .add(0x601E0010, "US", words({1}))  // a second one, with a side marker
+        .add(0x601E0010, "US", words({1}))  // a second overlay, with a side marker
         .add(0x601E0011, "US", words({1}))
         .add(0x601E3000, "OW", QByteArray("\x01\0", 2));
     frame = image.read();
@@ -396,7 +396,7 @@ TEST(Frames, FindOverlaysBesideAndInsideThePixels) {
 TEST(Frames, AreNoMoreThanTheFileHolds) {
     SmallImage image;
     image.frames = 2'147'483'647;
-    image.pixels = words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10});  // the third one is cut off
+    image.pixels = words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10});  // the third frame is cut off
     EXPECT_EQ(valuesOf(image.read(2)), (std::vector<int>{5, 6, 7, 8}));
     EXPECT_EQ(image.count(), 3);
     EXPECT_EQ(BelievableFrames(0), 1);

@@ -173,7 +173,7 @@ void TDicomSettingsForm::SaveSettings() {
     for (const auto& printer : settings->DicomPrinters) known << printer->Name;
     settings->DicomPrinters.clear();
     for (const NodeRow& row : m_printers->Rows()) {
-        // Whoever enters a printer is going to print on it.
+        // A new printer becomes the selected one, since whoever enters it is going to print on it.
         if (!known.contains(row[NodeRow::Name]))
             GetInfo()->GetPrintSettings()->SelectedPrinter = row[NodeRow::Name];
         auto printer = std::make_unique<TDPrinter>();
@@ -184,7 +184,7 @@ void TDicomSettingsForm::SaveSettings() {
         settings->DicomPrinters.push_back(std::move(printer));
     }
     m_worklist->Save(settings->Worklist);
-    // The program's own settings file says which values of an order are taken over.
+    // WriteIni saves the choice of the values that are taken over from an order.
     const bool isSaved = settings->SaveData() && TConfig::GetInstance()->WriteIni();
     if (!isSaved) ShowMessage(this, {.text = Messages[NotSaved], .type = QMessageBox::Critical});
 }
@@ -205,7 +205,7 @@ void TDicomSettingsForm::done(int result) {
     GetInfo()->Observers()->NotifyDicomSettingsObservers();
 }
 
-// The result of each step, since a node that answers need not allow searches.
+// The result of each step of a test. A node that answers need not allow searches.
 struct TDicomSettingsForm::Verification {
     bool isArchive = false, answers = false, canBeSearched = false;
 };

@@ -48,9 +48,10 @@ private:
     std::function<void()> m_moved;
 };
 
-// m_grid
-// Name  AE title  IP  Port | Add     Change
-// the three choices        | Delete  Clear fields
+// The layout of the page:
+//   m_grid
+//   Name  AE title  IP  Port | Add     Change
+//   the three choices        | Delete  Clear fields
 NodePage::NodePage(const QString& gridName, const QString& prefix, const std::array<Choice, 3>& choices)
     : m_choices(choices),
       m_model(new NodeModel(this)),

@@ -41,10 +41,11 @@ enum Text {
 
 }  // namespace
 
-// patient and study                                     Configure
-// archive  Query archive  Include similar patients
-// vstResults
-// prior action                               Close  Load Selected
+// The layout of the window:
+//   patient and study                                     Configure
+//   archive  Query archive  Include similar patients
+//   vstResults
+//   prior action                               Close  Load Selected
 TPriorQueryForm::TPriorQueryForm(TPriorConfigManager& ConfigManager, QWidget* AOwner)
     : TNyForm(AOwner),
       FConfigManager(ConfigManager),

@@ -46,9 +46,10 @@ TWorklistBrowserForm* TWorklistBrowserForm::GetInstance() {
     return instance;
 }
 
-// Name  ID  Accession no.  Modality
-// From  To  Today  Clear fields             Search
-// vstWorklist
+// The layout of the window:
+//   Name  ID  Accession no.  Modality
+//   From  To  Today  Clear fields             Search
+//   vstWorklist
 TWorklistBrowserForm::TWorklistBrowserForm(QWidget* AOwner)
     : TNyCustomForm(AOwner), m_modalities(GetInfo()->ConfigDir() + "WorklistModalities.cfg") {
     setWindowTitle("DICOM Modality Worklist");

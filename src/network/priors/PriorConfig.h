@@ -8,8 +8,8 @@
 /// What an earlier study must have in common with the one on the screen, beside patient and age.
 enum TPriorMatchTag : quint8 { mtNone, mtStudyDesc, mtBodyPart, mtSeriesDesc };
 
-/// Which earlier studies matter, and how many of them are loaded by themselves: the rules for one modality,
-/// or, under the name "Default", for all that have none of their own.
+/// Which earlier studies matter, and how many of them are loaded unasked. These are the rules for one
+/// modality, or, under the name "Default", for all that have none of their own.
 class TPriorConfig {
 public:
     static const QString DefaultName;
@@ -18,7 +18,7 @@ public:
     explicit TPriorConfig(const QString& BaseModality = DefaultName);
 
     bool AutoLoad = false;
-    bool LoadOnlyLocal = false;  ///< nothing is fetched from the archive by itself
+    bool LoadOnlyLocal = false;  ///< no study is fetched from the archive unasked
     bool SameAccessionNumber = false;
     bool FilterByModality = false;
     /// Modality that the rules are for; "Default" takes that of the study on the screen.

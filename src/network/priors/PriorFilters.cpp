@@ -68,7 +68,8 @@ private:
     QString FAccNumber;
 };
 
-// Passes studies at most so many days older than the study on the screen, and at most 30 minutes later.
+// Passes studies that are at most `maxNumberOfDays` older than the study on the screen, and at most 30
+// minutes later.
 class TAgeFilter : public IPriorConfigFilter {
 public:
     TAgeFilter(int maxNumberOfDays, const QDateTime& sourceStudyDate)

@@ -16,7 +16,7 @@ public:
 };
 using PriorFilterList = std::vector<std::unique_ptr<IPriorConfigFilter>>;
 
-/// The conditions of a configuration for the study of its query parameters. Those that read series come last.
+/// Makes the conditions of a configuration. A condition that needs the series of a study comes last.
 class TPriorFilterFactory {
 public:
     TPriorFilterFactory() = delete;

@@ -103,7 +103,7 @@ int TStringDistanceFilter::EditDistance(const QString& A, const QString& B) {
 
 void TStringDistanceFilter::Filter(TArrStudyInfo& Studies, const QString& PatientName, int Threshold) {
     const QString reference = TStudyInfo::NormalizedPatientName(PatientName);
-    QHash<QString, bool> similar{{reference, true}};  // by name, since a patient has several studies
+    QHash<QString, bool> similar{{reference, true}};  // results by name, since a patient has several studies
     Studies.removeIf([&](const TStudyInfo& study) {
         const QString name = TStudyInfo::NormalizedPatientName(study.PatientName);
         if (!similar.contains(name))

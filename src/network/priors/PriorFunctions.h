@@ -30,9 +30,9 @@ public:
     TDownloadFilter(int MaxNumberOfPriors, bool LocalStudiesOnly)
         : FMaxNumberOfPriors(MaxNumberOfPriors), FLocalStudiesOnly(LocalStudiesOnly) {}
 
-    /// Chooses from the first study on, until there are enough. Subsequent studies come on top; with
-    /// LocalStudiesOnly studies of the archive are counted but not chosen. A study is never chosen when sex
-    /// or birth date differ, nor unless the ID, or both name and birth date, are known and equal.
+    /// Chooses from the first study on, until there are enough. Subsequent studies do not count for this.
+    /// With LocalStudiesOnly studies of the archive are counted but not chosen. A chosen study has the
+    /// patient's ID, or his name and birth date. It never has another sex or birth date.
     TArrStudyInfo DetermineDownloadStudies(const TArrStudyInfo& InputStudies,
                                            const TPriorQueryParams& Reference) const;
 

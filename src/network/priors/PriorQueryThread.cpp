@@ -41,7 +41,8 @@ bool wantsSimilarNames(const TPriorQueryParams& params) {
     return params.IncludeSimilarPatientNames && !params.PatientBirthDate.trimmed().isEmpty();
 }
 
-// Archives read "*" and "?" in an ID as wildcards, and some leave out keys that they do not know.
+// Removes studies of other patients. Archives read "*" and "?" in an ID as wildcards, and some leave out keys
+// that they do not know.
 void keepPatient(TArrStudyInfo& studies, const TPriorQueryParams& params) {
     const QString id = params.PatientID.trimmed();
     studies.removeIf([&](const TStudyInfo& study) {
@@ -198,7 +199,7 @@ void TPriorQueryThread::Search::AddLocalStudies() {
     }
 }
 
-// Each study costs a query, so series are read only where they decide something or are shown.
+// Reads the series of studies only where they decide something or are shown, since each study costs a query.
 void TPriorQueryThread::Search::ReadSeries(TDCMNetClass& client) {
     TPriorConfig onStudyLevel = config;
     onStudyLevel.SetMatchingTag(mtNone);

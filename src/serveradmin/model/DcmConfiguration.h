@@ -24,7 +24,7 @@ public:
         struct General {
             std::string aetitle = "SERVER";
             uint16_t port = 104;
-            std::string imagebox;   ///< empty: GetDefaultDatabasePath
+            std::string imagebox;   ///< empty: the folder of GetDefaultDatabasePath
             std::string database;   ///< empty: the image box; "direct": nothing is registered
             int storageformat = 0;  ///< 0: in the syntax of storagexfer, 1: as received
             /// 0 explicit, 1 implicit, 2 JPEG, 3 JPEG 2000, 4 JPEG-LS, 5 RLE; all lossless.
@@ -113,7 +113,7 @@ public:
     /// The rules, and the settings of "autorouting/general" that go with them.
     DcmRoutingList routing;
 
-    /// All defaults; folders are those of this installation.
+    /// Sets all defaults. The folders are those of this installation.
     DcmConfiguration();
 
     /// Reads a file. Values that are missing or out of range stay as they were, unless

@@ -18,7 +18,7 @@ public:
     /// The text with this number; "???" when there is none.
     QString GetCaption(int id) const;
     bool HasCaption(int id) const { return m_captions.contains(id); }
-    /// Replaces the marks for line breaks in the text.
+    /// Sets a text, with line breaks in place of the marks that stand for them.
     void SetCaption(int id, QString text);
 
 private:

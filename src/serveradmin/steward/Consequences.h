@@ -8,13 +8,13 @@ class QWidget;
 /// with "No" preselected. They return false when the user does not want the change.
 namespace Consequences {
 
-/// The server is going to end, and copies that it has not sent on yet will not be sent.
+/// Asks when the server is going to end, and copies that it has not sent on yet will not be sent.
 bool AcceptLostCopies(QWidget* owner);
 
-/// Another image box is chosen, and studies stay behind in the former one.
+/// Asks when another image box is chosen, and studies stay behind in the former one.
 bool AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now);
 
-/// A folder that the server has used is missing. "Yes" lets it begin with an empty one.
+/// Asks when a folder that the server has used is missing. "Yes" lets the server begin with an empty one.
 bool AcceptEmptyFolders(QWidget* owner, const QStringList& folders);
 
 }  // namespace Consequences

@@ -51,11 +51,12 @@ private:
     bool m_running = false;
 };
 
-// o Server                    [Show log]
-//    o Association profiles
-//    o Overflow management
-// o Auto-routing
-// [Start server] [Stop server]
+// The layout of the page:
+//   o Server                    [Show log]
+//      o Association profiles
+//      o Overflow management
+//   o Auto-routing
+//   [Start server] [Stop server]
 CAdminPageGeneralStatus::CAdminPageGeneralStatus(CAdminSheet* sheet)
     : CAdminPage(sheet, 11), m_showLog(new QPushButton), m_start(new QPushButton), m_stop(new QPushButton) {
     constexpr int indentation = 24;

@@ -17,7 +17,7 @@ public:
     CRoutingRuleDlg(const CCaptionTable& captions, const DcmRoutingRule* rule,
                     const std::vector<DcmRoutingRule>& others, QWidget* AOwner);
 
-    /// What was entered; good after Accepted.
+    /// The rule that was entered. Valid after ShowModal has returned Accepted.
     DcmRoutingRule Rule() const;
 
     void UpdateLanguage() override {}

@@ -36,7 +36,7 @@ struct SettingRow {
     Kind kind = Heading;
     SettingText text = {};
     const char* key = nullptr;  ///< "server/general@port"; null when the page itself handles the control
-    int span = 4;               ///< of four columns
+    int span = 4;               ///< how many of the four columns the control takes
     int value = 0;  ///< the value that a radio button stands for; buttons with the same key belong together
     QList<SettingChoice> choices = {};
     int highest = 0;       ///< the highest number that the page takes, when the key allows more
