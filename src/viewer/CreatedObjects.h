@@ -38,5 +38,5 @@ private:
 
     TNyForm& m_window;
     StudyModel& m_studies;
-    QMap<QString, Origin> m_files;  ///< by path
+    QMap<QString, Origin> m_files;  ///< by the path of the file
 };

@@ -26,7 +26,7 @@ int monitorOf(const QWidget& form) {
     return 0;
 }
 
-constexpr int looksAgain = 50, looksFor = 3000;  // ms
+constexpr int looksAgain = 50, looksFor = 3000;  // ms between two attempts, and for all of them
 
 // Fits the window with its frame into the area. The window manager reports the size of the frame late and may
 // move the window for it, so the window is fitted again for a while.

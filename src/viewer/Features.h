@@ -6,6 +6,6 @@
 
 struct ViewerParts;
 
-/// Makes the features of the window. Each of them owns its commands, dialogs and state, works with the parts
-/// alone and knows no other feature. The parts must outlive them.
+/// Makes the features of the window. Each of them owns its commands, dialogs and state, uses only `parts`,
+/// and knows no other feature. The parts must outlive them.
 std::vector<std::unique_ptr<QObject>> MakeFeatures(const ViewerParts& parts);

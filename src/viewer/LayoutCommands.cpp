@@ -62,7 +62,8 @@ LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, Thu
     watchMonitors();
 }
 
-// A monitor that falls asleep or is plugged in causes several signals. The window follows after the last one.
+// A monitor that falls asleep or is plugged in causes several signals. The window is fitted once, after the
+// last of them.
 void LayoutCommands::watchMonitors() {
     m_monitorsChanged.setSingleShot(true);
     m_monitorsChanged.setInterval(monitorPause);
@@ -202,7 +203,7 @@ void LayoutCommands::setPreviewBarSize(int height) {
     m_frame.SetThumbsHeight(height);
 }
 
-// Moves the tool panel to the monitor with the mouse, when the window spans two.
+// Moves the tool panel to the monitor with the mouse, when the window covers two monitors.
 void LayoutCommands::followMouse() {
     m_parts.toolPanel.SetDualMonitor(m_parts.views.DualMonitor());
     m_parts.toolPanel.SetMonitor(m_parts.views.CurrentMonitor());

@@ -107,7 +107,7 @@ void ArrangeMenus(const CommandTable& commands) {
 
 void AddToolButtons(CommandTable& commands, TNyToolPanel& panel) {
     for (const ToolButton& button : toolButtons) {
-        // The measuring tools share one button, which shows the one chosen last.
+        // The measuring tools share one button, which shows the tool chosen last.
         QAction* command = commands.Find(button.name == QString("ToolsBtn") ? "LineBtn" : button.name);
         if (command) panel.AddTool(button.name, command, *button.menu ? commands.Menu(button.menu) : nullptr);
     }

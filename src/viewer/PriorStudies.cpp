@@ -121,8 +121,8 @@ void PriorStudies::SearchPriorsOfActiveImage() {
     Manager().SearchForPriors();
 }
 
-// Runs once a picture is on the screen, so that the search does not delay the first one. Only the patient of
-// the main study is searched for, not those whose images the reader passes over.
+// Called when a picture is on the screen, so that the search does not delay the first picture. Searches only
+// for the patient of the main study.
 void PriorStudies::ApplyPriorActionIfSet() {
     if (m_parts.studies.ActiveStudyUid() != m_parts.placement.MainStudy()) return;
     if (info().GetCustomSettings()->PriorAction() == paNoAction) return;
@@ -179,7 +179,8 @@ void PriorStudies::Load(const TArrStudyInfo& priors, bool isByHand) {
             continue;
         }
         Show(prior, isAlone);
-        // Images that were deleted here, or not wanted, are fetched only when the reader asks for them.
+        // Images that were deleted here, or that nobody wanted, are fetched only when the reader chooses the
+        // study.
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(prior.StudyInstanceUID);
         const bool isWanted = isByHand || !part || part->IsBroken() || part->IsWhole();
         if (prior.ServerIP.isEmpty() || !isWanted) continue;

@@ -25,8 +25,8 @@ public:
     virtual QWidget* TextField() const = 0;
 };
 
-/// The reader's work that is not stored yet. It is kept by series, since a series can come into another
-/// study, and is added to what the files say when the study is opened again.
+/// The reader's work that is not stored yet. It is kept by series, since a correction can move a series into
+/// another study. When the study is opened again, the work is added to what the files say.
 ///
 /// Findings are in the MeasurementStore while their study is open. Those that are not stored are also in a
 /// draft file for each series, so that a crash loses only the last seconds. The draft is deleted when they

@@ -73,7 +73,7 @@ void SeriesListPopup::fill() {
     }
 }
 
-// The descriptions also go to the clipboard, for a report.
+// Adds the series of a study to the menu. Also copies their descriptions to the clipboard, for a report.
 void SeriesListPopup::addSeries(int study) {
     QString texts;
     int number = 0;

@@ -205,7 +205,7 @@ void SeriesPlacement::fillViews(int monitor) {
     const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {
         if (!views[i]->Filename().isEmpty() || m_cleared.contains(views[i])) continue;
-        // Each view gets the series of its own number. When that is shown already, it gets the first series
+        // Each view gets the series of its own number or, when this series is shown already, the first one
         // that is not.
         QList<SeriesPlace> candidates = series.mid(i, 1) + series;
         candidates.removeIf([&](const SeriesPlace& place) { return isShown(place, own); });
@@ -234,7 +234,7 @@ bool SeriesPlacement::HasMainStudyBoth() const {
 }
 
 void SeriesPlacement::OpenSecondStudy(const QString& studyUid) {
-    if (studyUid == m_mainStudy) return;  // it is on the screen already
+    if (studyUid == m_mainStudy) return;  // the main study is on the screen already
     SetSecondStudy(studyUid);
     if (!m_pool.DualMonitor()) return;
     m_pool.ClearMonitorViews(2);

@@ -32,7 +32,8 @@ public:
     /// Empties the view for the reader: images that arrive do not fill it.
     void ClearView(TdView* view);
     bool IsCleared(const TdView* view) const { return m_cleared.contains(view); }
-    /// Makes a view of the study active, unless one is already. False when no view shows the study.
+    /// Makes a view of the study active, unless the active view shows the study already. False when no view
+    /// shows it.
     bool Frame(const QString& studyUid);
 
     /// Changes the grid of a monitor, keeps it in the settings and fills the new views.
@@ -71,7 +72,8 @@ public:
     /// AllowCrossDrag decides whether he may mix them.
     bool MayStandIn(const TdView* view, const SeriesPlace& place) const;
 
-    /// The reader has closed the second study, so none is shown beside the main one by itself.
+    /// The reader has closed the second study. From then on no study is placed beside the main one
+    /// automatically.
     bool SecondStudyWasClosed = false;
     bool IsPlaced = false;  ///< the main study has its layout, and series may fill empty views
 

@@ -316,8 +316,8 @@ void StudyDisplay::layOut() {
     emit LaidOut();
 }
 
-// Sets whether the protocol is looked for again when all series are there. That ends when the reader uses the
-// window.
+// Sets whether the protocol is looked for again when all series are there. This is switched off when the
+// reader uses the window.
 void StudyDisplay::matchAtTheEnd(bool wanted) {
     if (wanted == m_isMatchedAtTheEnd) return;
     m_isMatchedAtTheEnd = wanted;

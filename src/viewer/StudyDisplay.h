@@ -85,7 +85,7 @@ private:
     QTimer UpdateTimer;
     StudyGrids m_grids;
     bool FAutoTileActivated = false;     ///< the main study has its layout
-    std::pair<QString, QString> m_pair;  ///< main and second study at the time when a monitor went
+    std::pair<QString, QString> m_pair;  ///< main and second study before a monitor went
     bool m_isMatchedAtTheEnd = false;    ///< the protocol is looked for again when all series are there
     Wish m_wish;
 };

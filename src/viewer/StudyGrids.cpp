@@ -68,7 +68,7 @@ void StudyGrids::show(const Monitor& kept, int monitor) {
         view->SetTiling(shown.tiles.x(), shown.tiles.y());
         if (view != m_views.ActiveView()) view->DisableTileViewFrames();
     }
-    // A grid of one view shows the active one.
+    // A grid with a single view shows the active view. So the view is activated before the grid is set.
     m_views.SetActiveView(views.value(kept.first, views.first()));
     m_views.SetGrid(monitor, kept.grid);
     m_views.SetLastGrid(monitor, kept.lastGrid);

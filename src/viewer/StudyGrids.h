@@ -51,7 +51,7 @@ private:
     };
     struct Monitor {
         QPoint grid, lastGrid;
-        int first = 0;  ///< the view shown when the grid has only one
+        int first = 0;  ///< the view shown in a grid with a single view
         QList<Shown> shown{};
         QList<int> cleared{};  ///< views that the reader has emptied
     };

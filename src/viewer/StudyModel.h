@@ -44,7 +44,7 @@ public:
     int Add(const TArrStudyInfo& records);
     void Clear() { Open({}); }
 
-    int IndexOf(const QString& studyUid) const;  ///< -1 when it is not open
+    int IndexOf(const QString& studyUid) const;  ///< -1 when the study is not open
     /// A copy of the study's record; an empty one for an index without study.
     TStudyInfo Study(int index) const;
     QString StudyUid(int index) const;
@@ -67,8 +67,8 @@ public:
     /// All that can be shown of a study, sub-sequences one by one, in display order. Stepping from series to
     /// series follows this list.
     QList<SeriesPlace> Places(int index) const;
-    /// The places that open by themselves: all but structures, plans and registrations, unless the study has
-    /// nothing else.
+    /// The places that are opened automatically: all but structures, plans and registrations, unless the
+    /// study has nothing else.
     QList<SeriesPlace> PlacesToLayOut(int index) const;
     /// The description of the series of a place; an empty one when the study has no such series.
     SeriesDescription Description(const SeriesPlace& place) const;

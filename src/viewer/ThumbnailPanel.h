@@ -18,7 +18,7 @@ class ThumbnailPanel : public TFoldPanel {
 public:
     explicit ThumbnailPanel(StudyModel& studies, QWidget* parent = nullptr);
 
-    /// Call once, when the placement exists. The buttons change it.
+    /// Call once, before the panel is shown. Its buttons change the second study of `placement`.
     void SetPlacement(SeriesPlacement& placement);
     /// Sets the command of the button above the arrows: previous studies.
     void SetQueryCommand(QAction* command);

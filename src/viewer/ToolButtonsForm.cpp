@@ -74,7 +74,7 @@ QListWidget* makeList(const char* name) {
     return list;
 }
 
-// A button that stands for several tools is named by their menu, whichever of them it shows now.
+// A button that stands for several tools has the name of its menu, whichever tool it shows now.
 QString nameOf(const QToolButton& button) {
     QAction* shown = button.defaultAction();
     const QMenu* variants = button.menu();

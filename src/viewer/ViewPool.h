@@ -26,7 +26,7 @@ public:
     int NumberOf(const TdView* view) const;   ///< 0 for a view outside the pool, such as a tile
     int MonitorOf(const TdView* view) const;  ///< 1 or 2
     QList<TdView*> ViewsOf(int monitor) const;
-    /// The visible views of the monitor, in reading order; monitor 0: of both.
+    /// The visible views of the monitor, in reading order. 0 means both monitors.
     QList<TdView*> VisibleViews(int monitor = 0) const;
 
     /// The view with the frame, on which tools, keys and commands act. Never null, but it may be empty.
@@ -37,7 +37,7 @@ public:
 
     /// Columns and rows of a monitor's grid.
     QPoint Grid(int monitor) const { return monitor == 2 ? m_grids[1] : m_grids[0]; }
-    /// Sets the grid, with 1 to 5 columns and rows. A grid of one view shows the active one.
+    /// Sets the grid, with 1 to 5 columns and rows. A grid with a single view shows the active view.
     void SetGrid(int monitor, QPoint columnsAndRows);
     /// The grid before the last change.
     QPoint LastGrid(int monitor) const { return monitor == 2 ? m_lastGrids[1] : m_lastGrids[0]; }
@@ -45,7 +45,7 @@ public:
 
     bool DualMonitor() const { return m_dual; }
     void SetDualMonitor(bool on);
-    /// The monitor that the mouse is on; 1 unless the window spans two.
+    /// The monitor that the mouse is on; 1 unless the window covers two monitors.
     int CurrentMonitor() const;
     QRect MonitorArea(int monitor) const;
 

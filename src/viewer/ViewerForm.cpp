@@ -231,7 +231,7 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
     m_d->studies.Open(studies);
     m_d->placement.SecondStudyWasClosed = false;
     // A study that is not here yet is a prior study that is being fetched for comparison, so it becomes the
-    // second one.
+    // second study.
     const auto isRemote = [](const TStudyInfo& study) {
         return !study.Local && study.Server != "Filesystem";
     };

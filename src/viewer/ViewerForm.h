@@ -22,7 +22,8 @@ class TdView;
 ///   | NyToolPanel                                                      |
 ///   +------------------------------------------------------------------+
 ///
-/// One object is made at the program's start and lives to its end; hidden between openings. UI thread.
+/// The window is made at the program's start and lives to its end. It is hidden between
+/// openings. Use it in the UI thread only.
 class TViewerForm : public TNyForm {
     Q_OBJECT
 public:

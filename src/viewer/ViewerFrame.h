@@ -29,7 +29,7 @@ public:
     void CheckSideBarsUnderMouse(const QPoint& point);
 
 signals:
-    /// Sent at each look at the mouse while the tool panel is visible.
+    /// Sent regularly while the tool panel is visible.
     void BottomBarShown();
 
 protected:

@@ -18,8 +18,8 @@ public:
     virtual void UpdateLocalFlagOnStudyList() = 0;  ///< also repaints the table
     virtual void UncheckAllStudiesAndUpdateFlags() = 0;
     virtual void ClearFocusedStudy() = 0;
-    /// Opens the next (+1) or previous (-1) study of the list in place of the shown ones, unless the reader
-    /// wants to keep them. False when the list has no such study.
+    /// Opens the next (+1) or previous (-1) study of the list in place of the open studies, unless the reader
+    /// wants to keep these. False when the list has no such study.
     virtual bool OpenNeighbour(int step) = 0;
     virtual void ShowTransferPopup(TransferKind kind) = 0;  ///< at the mouse position
     virtual void HideProgressPanel() = 0;

@@ -10,8 +10,8 @@ class StudyModel;
 class ViewPool;
 struct ViewerParts;
 
-/// The menu for the order of images in a series. An order holds for the series of the active view, in every
-/// view and for cine, tiles and exports. It can be made the order in which all series open.
+/// The menu for the order of images in a series. The chosen order holds for the series of the active view: in
+/// every view, and for cine, tiles and exports. It can be made the order in which all series open.
 class ImageOrder : public QObject {
     Q_OBJECT
 public:

@@ -125,9 +125,9 @@ bool MeasurementCommands::isShown(const QList<MeasurementStore::Image>& images) 
     });
 }
 
-// Shows the first of the images, in a view with its series, else in the active one. Null when nothing has to
-// be shown: no open study has the image, or the step concerns several images and their series is on the
-// screen.
+// Shows the first of the images in a view that has its series, else in the active view. Returns this view.
+// Null when no open study has the image, or when the step concerns several images and their series is on the
+// screen already.
 TdView* MeasurementCommands::bringToScreen(const QList<MeasurementStore::Image>& images) {
     const auto place = m_parts.studies.Find(images.first().first, images.first().second);
     if (!place) return nullptr;

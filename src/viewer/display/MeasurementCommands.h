@@ -22,7 +22,7 @@ public:
     void DeleteGrabbed();
     /// Keeps the measurement grabbed last, else the newest of the image, for InsertFromClipboard.
     void CopyCurrent();
-    /// Inserts what was copied last, one measurement or those of an image. For Ctrl+V and the menu.
+    /// Inserts what was copied last: one measurement, or all measurements of an image.
     void InsertFromClipboard();
 
 private:
@@ -46,5 +46,5 @@ private:
     MeasurementStore& m_store;
     const SelectedImages& m_selected;
     QList<MeasurementEntry> FAnnoClipbrdList;
-    QMetaObject::Connection m_whenShown;  ///< runs a step when its image has been shown
+    QMetaObject::Connection m_whenShown;  ///< runs an undo step when its image has been painted
 };

@@ -69,7 +69,7 @@ Button* makeButton(const char* name, const char* caption, bool checked) {
     return button;
 }
 
-// Radio buttons exclude each other within their parent.
+// Puts radio buttons into a widget of their own, since they exclude each other within their parent.
 QWidget* makeGroup(QBoxLayout* layout, const QList<std::pair<QRadioButton*, QString>>& buttons) {
     auto* group = new QWidget;
     group->setLayout(layout);

@@ -9,7 +9,7 @@
 struct TSeriesInfo;
 struct TStudyInfo;
 
-/// How one series is hung.
+/// Where and how a protocol shows one series.
 struct THPArray {
     int FPosition = -1;  ///< number of the view, 1 to 52; anything else: not placed
     QString FTiling;     ///< columns and rows, as "3X2"; empty for one image
@@ -39,7 +39,8 @@ enum class CountedSeries { Pictures, All };
 class THangingProtocolClass {
 public:
     /// The name of the protocol file, "CTMR" for instance, without folder and ending. `modalities` are those
-    /// of a study, joined by "\". The name may be empty, and any text from outside can be in it.
+    /// of a study, joined by "\". The name may be empty. It can have any characters, since the modalities
+    /// come from files.
     static QString GetHPIniFilename(const QString& modalities);
     /// The name of the protocol file for the study, from the modalities of its series in `counted`.
     static QString GetHPIniFilename(const TStudyInfo& study, CountedSeries counted);

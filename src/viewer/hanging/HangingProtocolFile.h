@@ -59,7 +59,7 @@ public:
     /// The section for a description that the user has typed, or the name of a new one; empty when there can
     /// be none.
     QString SectionNamed(const QString& description) const;
-    QStringList Sections() const;  ///< for kinds of studies, so without "GENERAL"
+    QStringList Sections() const;  ///< all sections except "GENERAL"
     bool Has(const QString& section) const { return Sections().contains(section); }
     /// False when the file only says which series count as alike.
     bool HasProtocols() const;
@@ -70,13 +70,14 @@ public:
     /// Reads the general protocol. Only its bitmap overlay depends on `alternative`.
     HangingProtocol ReadGeneral(int alternative, const HangingDefaults& defaults) const;
 
-    /// Adds an alternative behind the others, or the first one with its section. Returns its number.
+    /// Adds an alternative after the present ones, or a new section with its first alternative. Returns its
+    /// number.
     int Add(const QString& section, const HangingProtocol& protocol);
     /// Replaces one alternative; the others stay as they are.
     void Replace(const QString& section, int alternative, const HangingProtocol& protocol);
     void WriteGeneral(const HangingProtocol& protocol);
     void WriteSubStrings(const QStringList& texts);
-    /// Deletes an alternative; the others keep their order. The section is deleted with its last one.
+    /// Deletes an alternative; the others keep their order. The section is deleted with its last alternative.
     void Erase(const QString& section, int alternative);
     void EraseAll();
     /// False, with a line in the log, when the file cannot be written. A file without protocols is kept,

@@ -32,7 +32,7 @@ namespace {
 
 const QString LogSource = QStringLiteral("Hanging Protocols");
 
-// The tools in the order of the numbers in "DefaultTool".
+// The tools that the numbers of the key "DefaultTool" stand for.
 constexpr ToolChoice defaultTools[] = {{MouseTool::Stack},
                                        {MouseTool::Window},
                                        {int(Measurement::Distance)},
@@ -323,7 +323,7 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
         entry->FSerInstUID = uid;
     }
     placeSeries();
-    // This comes after the series are in their places, since only views with images can be coupled.
+    // The mode is set after the series are in their places, since only views with images can be coupled.
     m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
     if (protocol.presentationMode == 0) emit SyncWanted();
 }
@@ -467,8 +467,8 @@ void HangingProtocols::placeSeries() {
     m_parts.placement.Frame(m_parts.placement.MainStudy());
 }
 
-// Hangs series whose first images have arrived. Their views were left empty; those that the reader has used
-// since are left alone.
+// Hangs series whose first images have arrived. Views were left empty for them. A view that the reader has
+// used since is left alone.
 void HangingProtocols::hangArrived() {
     m_awaited.removeIf([this](const Awaited& one) {
         const bool isFree =
@@ -488,7 +488,7 @@ bool HangingProtocols::hang(TdView* view, const SeriesPlace& place, const THPArr
         if (entry.FWindowType == 1 || view->FAutoContrast) showRecordedWindow(*view);
         if (entry.FWindowType == 2 && entry.FWidth > 0 &&
             !recorded(*view, PRGroup::Window, &TdcmPRObj::GetWindow)) {
-            // The window holds for all images, whatever window each has by itself.
+            // The window holds for all images, whatever window each image has of its own.
             const bool isDynamic = std::exchange(view->DynWindow, false);
             display.SetWindow(entry.FWidth, entry.FCenter);
             view->DynWindow = isDynamic;

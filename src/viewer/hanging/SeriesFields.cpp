@@ -91,7 +91,7 @@ SeriesFields::SeriesFields(QWidget* parent) : QWidget(parent) {
         });
 }
 
-// Makes radio buttons, one below the other. The last one has fields of its own.
+// Makes radio buttons, one below the other. The last button has the `fields` beside it.
 QLayout* SeriesFields::makeChoices(const QString& name, const QStringList& captions, QButtonGroup*& group,
                                    const QList<QWidget*>& fields) {
     const QStringList texts = LocalizeLines(Form, name, captions);

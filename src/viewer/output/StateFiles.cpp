@@ -46,8 +46,8 @@ struct StoredStates {
         merged.AddPSFromFiles(files, scope);
     }
 
-    // A full state takes the number of the stored one that refers to its series alone, and so replaces it.
-    // Others get the lowest free number.
+    // A full state gets the number of the stored full state that refers to its series alone, and so replaces
+    // it. Other states get the lowest free number.
     int NumberFor(const StateFile& file) const {
         if (file.groups == PRGroup::All)
             if (const int known = numbers.key({file.seriesUid}, -1); known >= 0) return known;

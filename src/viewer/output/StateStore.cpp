@@ -47,8 +47,8 @@ QString obstacleOf(const QString& studyUid, const SeriesSource& source) {
     return {};
 }
 
-// Whether the copy exists and is as new as the file. Reads neither, since the state of a long series is
-// large.
+// Whether the copy exists and is as new as the file. Reads neither of them, since the state of a long series
+// is large.
 bool isCopied(const QString& file, const QString& copy) {
     return QFileInfo::exists(copy) && QFileInfo(copy).lastModified() >= QFileInfo(file).lastModified();
 }
@@ -140,8 +140,9 @@ bool StateStore::mayLose(const StudiesWithSeries& studies) {
     return waitForFiles();
 }
 
-// The series with findings that are not stored, by study: also of closed studies, and from an earlier run of
-// the program. The archive is asked for the study, since a series may have come into another one.
+// The series with findings that are not stored, by study. Closed studies and findings from an earlier run of
+// the program count, too. The archive is asked for the study, since a correction may have moved the series to
+// another one.
 StateStore::StudiesWithSeries StateStore::withNewFindings() {
     StudiesWithSeries studies;
     for (const auto& [series, findings] : m_parts.work.Now().asKeyValueRange())
@@ -160,7 +161,7 @@ std::shared_ptr<StateStore::Order> StateStore::findingsOf(const QStringList& stu
     return order;
 }
 
-// Waits until all is written. False when something could not be stored.
+// Waits until all orders are carried out. False when something could not be stored.
 bool StateStore::waitForFiles() {
     m_hasFailed = false;
     QEventLoop wait;
@@ -198,7 +199,7 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
         const SeriesPlace place{record.StudyInstanceUID, series.uid};
         const auto images = source.Files(series.uid, -1, m_parts.studies.SortType(place));
         file.state->DeleteRefSerSeqItem(series.uid);
-        for (const SeriesEntry& image : images->entries)  // also those that no view has shown
+        for (const SeriesEntry& image : images->entries)  // also images that no view has shown
             file.state->AddImageReference({image.sopClassUid, image.sopInstanceUid, image.frame, image.key},
                                           series.uid);
         order.files.push_back(std::move(file));

@@ -22,7 +22,7 @@ public:
     explicit StateStore(const ViewerParts& parts);
     ~StateStore() override;
 
-    /// Stores the changes of these groups. Values that were stored before stay.
+    /// Stores the reader's changes to these groups of values. Values that were stored before stay.
     void Store(PRGroups groups);
     /// Asks whether to store or discard findings that are not stored, also those of closed studies. False
     /// when the program has to go on: the reader wants that, or findings could not be stored.

@@ -63,7 +63,7 @@ struct HandOver {
     QStringList files;
     QString ownTitle;
     TStoreSettings settings;
-    QString folder;  ///< for the copies
+    QString folder;  ///< for copies of the files
 };
 struct Outcome {
     QString problem;

@@ -7,11 +7,12 @@
 class QAction;
 class QMenu;
 
-/// Returns the menu "PostProcPopup" for programs that go on with the images, and makes it if needed. Call
-/// before adding a command to it.
+/// Returns the menu "PostProcPopup" for programs that work with the images on the screen, and makes it if
+/// needed. Call before adding a command to it.
 QMenu* PostProcessingMenu(CommandTable& commands);
 
-/// The tool button of the menu "Post processing". A click repeats the last choice, also after a new start.
+/// The tool button of the menu "Post processing". A click repeats the last choice, even one from before the
+/// viewer's last start.
 class PostProcessing : public QObject {
 public:
     explicit PostProcessing(const ViewerParts& parts);

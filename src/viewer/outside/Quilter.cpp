@@ -48,8 +48,8 @@ void Quilter::Export() {
     }
     const QString folder = TConfig::GetInstance()->GetInfo()->SpoolerDir(), picture = joinedPicture();
     if (!CreateDirectoryLogged(folder)) return Fail("Could not create " + folder);
-    // An old picture is deleted first. Otherwise the last patient's would be stored again when the program
-    // makes none.
+    // An old picture is deleted first. Otherwise the last patient's picture would be stored again when the
+    // program makes none.
     if (QFile::exists(picture) && !QFile::remove(picture)) return Fail("Could not delete " + picture);
     m_isRunning = true;
     RunProgram(this, program(), QStringList("-out=" + picture) + chosen.files,

@@ -26,7 +26,7 @@ struct VolumeOrders {
 
 /// Shared by the worker and the UI thread.
 struct VolumeProgress {
-    int all = 0;  ///< slices
+    int all = 0;  ///< number of slices
     std::atomic<int> done = 0;
     std::atomic<bool> isStopped = false;
 };

@@ -115,7 +115,8 @@ MultiPhase::MultiPhase(const ViewerParts& parts) : m_parts(parts), m_manager(par
     connect(&parts.thumbnails, &SeriesThumbnails::PhasesWanted, this, &MultiPhase::layOut);
     for (const TdView* view : parts.views.Views()) {
         connect(view, &TdView::OnROICreate, this, &MultiPhase::RegionCreated);
-        // The store sends no signal while a region is dragged, so the curve follows the mouse.
+        // The MeasurementStore sends no signal while a region is dragged, so the curve is updated when the
+        // mouse moves.
         connect(view, &TdView::OnMouseMove, this, [this](const TdView*, const QMouseEvent* event) {
             if (m_form && event->buttons() & Qt::LeftButton) m_form->Refresh();
         });

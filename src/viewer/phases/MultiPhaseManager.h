@@ -10,7 +10,7 @@
 /// A region in one phase.
 struct PhaseRegion {
     MeasurementStore::Id id = 0;
-    QDateTime time;                ///< of the image; invalid when the image has none
+    QDateTime time;                ///< time of the image; invalid when it is not known
     QString text{};                ///< finds the region again after its study was closed
     bool isDrawnByReader = false;  ///< the regions in the other phases are copies of this one
 };

@@ -21,7 +21,7 @@ private:
     void TickAll(Qt::CheckState state);
 
     QListWidget* SeriesListBox;
-    QList<SeriesPlace> FSelectionItems;  ///< one for each line
+    QList<SeriesPlace> FSelectionItems;  ///< the series in each line
     int FLastSelectedIndex = -1;
     /// State of the line under the mouse before the click.
     Qt::CheckState m_pressed = Qt::Unchecked;

@@ -52,7 +52,7 @@ private:
     CinePanel* pnCine;
     State m_state = State::Stopped;
     TdView* m_view = nullptr;  ///< the view that plays or has played last
-    int m_rate = 0;            ///< entry of the menu; 0: as the images say
+    int m_rate = 0;            ///< images per second, chosen in the menu; 0: as the images say
     int m_interval = 40;
     std::optional<int> m_filmTime;  ///< frame time from the film, unless another speed is chosen
     bool m_backwards = false;

@@ -45,8 +45,8 @@ public:
     bool ThroughSeries = false;
 
 signals:
-    /// The reader has gone to another image in this view; its picture follows. Not sent for views that only
-    /// follow another one.
+    /// The reader has gone to another image in this view, which may not be painted yet. Not sent for views
+    /// that only follow another one.
     void Moved(TdView* view);
 
 private:

@@ -68,8 +68,8 @@ void LightBox::close() {
     FLightBoxForm->close();
 }
 
-// Shows the image of the active view. When that is empty, the window closes, so that no image of a former
-// patient stays.
+// Shows the image of the active view. When this view is empty, the window closes, so that no image of a
+// former patient stays.
 void LightBox::showImage() {
     if (!FLightBoxForm || !FLightBoxForm->isVisible()) return;
     const TdView* source = m_active.View()->GetActiveView();

@@ -17,7 +17,7 @@ TAdditionalSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetAdditionalSettings();
 }
 
-// The setting counts from 1, the views from 0.
+// The setting ScoutLineMode counts the modes from 1, TScoutLineMode counts them from 0.
 TScoutLineMode modeOfSettings() {
     const int mode = settings().ScoutLineMode;
     return mode == 1 ? slPlaneProjection : mode == 2 ? slPlaneIntersection : slBoth;

@@ -28,7 +28,7 @@ public:
     /// the same body go to the level of the first one as soon as their pictures are there.
     void CoupleAtOneLevel();
     void ReleaseAll();
-    /// Uncouples the view, or couples it with the active one. For Ctrl and a click.
+    /// Uncouples the view, or couples it with the active one. Called for a click with Ctrl.
     void Toggle(TdView* view);
     /// From now on the coupled views keep the distances that they have at present.
     void UpdateSyncFrameDistances();

@@ -13,7 +13,7 @@
 namespace {
 
 struct ToolEntry {
-    const char* names;  // names of its command; the menu entry has the first one
+    const char* names;  // names of the tool's command; the menu entry has the first one
     const char* caption;
     const char* shortCaption;
     const char* icon;

@@ -66,7 +66,7 @@ void ViewMouse::connectTo(TdView* view) {
     view->ScrollBar->installEventFilter(this);
 }
 
-// Makes one notch of the wheel one image over the scroll bar, too.
+// Handles the wheel over a scroll bar as over the view itself: one notch for one image.
 bool ViewMouse::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::Wheel) return QObject::eventFilter(watched, event);
     turned(qobject_cast<TdView*>(watched->parent()), static_cast<QWheelEvent*>(event));
