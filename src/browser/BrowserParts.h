@@ -13,8 +13,8 @@ class StudyTableModel;
 class TNyCustomForm;
 class TViewerForm;
 
-/// The parts that the browser's window shares with the classes that do its work. It owns them, and they
-/// outlive these classes.
+/// The parts that the browser's window shares with the classes that do its work. The window owns them, and
+/// they outlive these classes.
 struct BrowserParts {
     TNyCustomForm* window = nullptr;  ///< owner of dialogs and messages
     ServerWatch* server = nullptr;

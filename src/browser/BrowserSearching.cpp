@@ -250,7 +250,7 @@ bool TStudyBrowserForm::BeginScan(const QString& folder) {
     return true;
 }
 
-// Lists what a scan has found, unless another page is shown by now. True when there is something.
+// Lists what a scan has found, unless another page is shown by now. True when rows were listed.
 bool TStudyBrowserForm::ShowFound(const TArrStudyInfo& studies, bool cancelled) {
     if (m_parts.pages->Page() != BrowserPage::Filesystem) return false;
     TArrStudyInfo rows = studies;

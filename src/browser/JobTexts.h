@@ -13,7 +13,7 @@ QString JobPatients(const TDCMNetThrdClass& job);
 QString JobNode(const TDCMNetThrdClass& job);
 /// The progress as "47 of 97"; empty while nobody knows how many images there are.
 QString ImagesText(int answered, int expected);
-/// What failed, where and why; only the first of many failures.
+/// What failed, where and why. Of many failures only the first ones.
 QString FailuresOf(const TDCMNetThrdClass& job);
-/// Why the first thing failed, without the node.
+/// The reason of the first failure, without the name of the node.
 QString FirstReasonOf(const TDCMNetThrdClass& job);

@@ -92,7 +92,7 @@ QStringList whoseHere(const TStudyInfo& study, const TStudyInfo& stored) {
             FillPlaceholders(TNyLocalize::Localize("StoredHereAs", "Stored here as %s"), {whose(stored)})};
 }
 
-// How many images each series has when all of these files have come.
+// How many images each series of the study has when all its files have come.
 QMap<QString, int> imagesAfter(const TStudyInfo& study) {
     QMap<QString, int> images;
     for (const TSeriesInfo& series : study.Series) {
@@ -142,7 +142,7 @@ void LocalStudies::RetrieveEnded(const TDCMNetThrdClass& job) {
 
 // -------------------------------------------------------------------------------------- patients in archives
 
-// An archive's study, and the patient of its images here.
+// A study as an archive lists it, and as it is stored here.
 struct LocalStudies::Renaming {
     TStudyInfo row, stored;
 };
@@ -168,7 +168,8 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
             if (!others) return;  // the comparison has failed, which the program reports by itself
             if (others->isEmpty()) return then();
             InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
-                // The user's answer to an earlier question can have renamed the studies.
+                // The user's answer to an earlier question can have renamed the studies, so they are compared
+                // again.
                 if (hasWaited) return MayFetch(studies, purpose, then);
                 if (MayRename(others, purpose)) then();
             });

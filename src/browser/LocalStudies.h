@@ -18,9 +18,9 @@ public:
 
     /// The purpose for which studies are brought here.
     enum class For {
-        Keeping,  ///< stay in the local database
-        Viewer,   ///< replaces the studies that it shows
-        Leaving   ///< leave this computer, on a disc or by mail for instance
+        Keeping,  ///< the studies stay in the local database
+        Viewer,   ///< the viewer shows them in place of its present studies
+        Leaving   ///< they leave this computer, on a disc or by mail for instance
     };
 
     /// Call before archives' studies are fetched or handed on; MakeLocal and MakeWhole do so themselves. The
@@ -28,8 +28,8 @@ public:
     /// or an emergency patient has got a name. `then` is called when nothing is against it, perhaps after the
     /// stored images were renamed; otherwise the user is told why.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
-    /// Renames stored studies as these rows of archives name their patients. False when they stay as they
-    /// are; the user is told why. Set by ProvideWork.
+    /// Gives stored studies the patients that these rows of archives name. False when something stays as it
+    /// is; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
 
     /// Brings the studies into the local database and hands their rows there to `then`. The user is told
@@ -41,9 +41,9 @@ public:
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
     /// Takes the studies' files over into the local database, whatever page is shown. `withFirstImages` is
     /// called before the end, when there is something to see of every study. Asks before stored images become
-    /// another patient's; studies for which the answer is no are not taken over. Studies that are to leave
-    /// this computer are left out when the stored images, which would leave in their place, say more about
-    /// the patient. False when nothing begins; the user is told why.
+    /// another patient's, and leaves out the studies for which the answer is no. Studies that are to leave
+    /// this computer are also left out when the stored images, which would leave in their place, say more
+    /// about the patient. False when nothing begins; the user is told why.
     bool TakeOver(TArrStudyInfo studies, const Then& then, const Then& withFirstImages = {},
                   For purpose = For::Keeping);
     /// Fetches archives' studies like MakeLocal, but without MayFetch, which was called before.
@@ -53,9 +53,8 @@ public:
     /// not called.
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// Fetches in the background what archives have of these studies; the images join the studies that are
-    /// shown. `begun` is called at once, but not when a study is not here and the storage server does not
-    /// run; then the user is told. `joined` is called when images have turned out to be here, in other
-    /// studies.
+    /// shown. `begun` is called at once. When a study is not here and the storage server does not run, the
+    /// user is told so instead. `joined` is called when images have turned out to be here, in other studies.
     void FetchBeside(const TArrStudyInfo& studies, const std::function<void()>& begun = {},
                      const std::function<void()>& joined = {});
     /// The studies' rows in the local database, with the same series ticked. Studies that were merged or
@@ -80,7 +79,7 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, For purpose);
-    QString PlaceOf(const TStudyInfo& study) const;  ///< the study that has its images here
+    QString PlaceOf(const TStudyInfo& study) const;  ///< the study in which its images are here
     void ReleasePanel(int job);
     QStringList MayChangePatient(TArrStudyInfo& studies, For purpose) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
@@ -95,11 +94,11 @@ private:
     FileTakeOver m_takeOver;
     int m_panelJob = 0;                 ///< the retrieve that the progress panel shows; 0: none
     QHash<int, Ended> m_afterRetrieve;  ///< what follows a retrieve, by the job's number
-    /// Studies of which missing images did not come: for a while they are not asked for again when a study is
-    /// opened.
+    /// Studies whose missing images did not come. For a while they are not asked for again when such a study
+    /// is opened.
     QHash<QString, QDeadlineTimer> m_failed;
-    /// Archives that were waited for in vain: for a while nobody waits for them again before a complete
-    /// study leaves.
+    /// Archives that did not answer in time. For a while nobody waits for them again before a complete study
+    /// leaves this computer.
     QHash<QString, QDeadlineTimer> m_silent;
     QHash<QString, QString> m_joined;      ///< studies whose series are in another study here: its UID
     QObject m_questions;                   ///< owner of the questions to archives before studies leave

@@ -63,5 +63,5 @@ private:
     QTimer m_unanswered;  ///< runs while the system waits for the program's end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
-    bool m_isReading = false;  ///< the database has been read; earlier notices are in its rows already
+    bool m_isReading = false;  ///< notices of new images count; before, reading the database brings them
 };

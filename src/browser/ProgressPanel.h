@@ -15,8 +15,8 @@ public:
     /// The panel is at the lower edge of `area`.
     explicit ProgressPanel(QWidget* area);
 
-    /// Shows the panel, with a button when there is a `cancel`. It is called once, and the work must then
-    /// call End.
+    /// Shows the panel, with a button when there is a `cancel`. The button calls `cancel` once, and the work
+    /// must then call End.
     void Begin(const QString& text, std::function<void()> cancel = {});
     /// Shows work that nothing has to wait for, such as a search of archives. The panel does not count as
     /// active, and other work takes it over.

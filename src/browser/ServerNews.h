@@ -9,7 +9,7 @@ bool IsAboutServersState(const QStringList& notice);
 /// Whether a notice says that the disc of the images is full: all devices are refused then.
 bool IsAboutFullDisc(const QStringList& notice);
 
-/// Whether the later notice is the earlier one with a new number, so that it replaces it.
+/// Whether `later` repeats `notice` with a new number, and so replaces it.
 bool IsContinuedBy(const QStringList& notice, const QStringList& later);
 
 /// A notice of the storage server (see TServerCtrl::GetNotice) as a sentence for people. `nameOfStudy` turns

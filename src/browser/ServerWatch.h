@@ -22,7 +22,7 @@ public:
     QString Text() const { return m_text; }
     /// The port on which the server listens. The settings can already name another one.
     QString Port() const { return m_port; }
-    /// The server's notices since the user last looked, a line for each. Those that say why it cannot work
+    /// The server's notices since the user last looked, a line for each. Reasons why the server cannot work
     /// are dropped when it runs again.
     QStringList News() const;
     /// Call when the user has seen the news: no viewer shows them again.

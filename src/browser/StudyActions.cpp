@@ -85,7 +85,7 @@ void StudyActions::Provide(const QString& command, std::function<void()> run) {
 }
 
 void StudyActions::ArrangeLines(QWidget* bar) const {
-    QAction* line = nullptr;  // the last line; it is hidden unless a button follows
+    QAction* line = nullptr;  // the last separator; it is hidden unless a button follows
     bool something = false;
     for (QAction* action : bar->actions()) {
         if (action->isSeparator()) {

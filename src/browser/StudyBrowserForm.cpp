@@ -58,7 +58,7 @@ namespace {
 constexpr int leftWidth = 320, narrowLeftWidth = 200, searchHeight = 164, folderHeight = 300,
               previewHeight = 146;
 
-// Takes a drop as a copy, even when a move is proposed: its source would then delete the files.
+// Takes a drop as a copy, even when a move is proposed. After a move its source would delete the files.
 void takeAsCopy(QDropEvent* event) {
     event->setDropAction(Qt::CopyAction);
     event->accept();
@@ -389,7 +389,8 @@ void TStudyBrowserForm::showEvent(QShowEvent* event) {
     FoldByWidth();
 }
 
-// The folder tree needs more room than the lists of the other pages.
+// Fits the window to the page that is shown now. The folder tree needs more room than the lists of other
+// pages.
 void TStudyBrowserForm::PageShown() {
     const BrowserPage page = m_parts.pages->Page();
     if (page != BrowserPage::Filesystem && ScanRuns()) m_parts.scan->Cancel();
@@ -454,7 +455,8 @@ void TStudyBrowserForm::OpenDatabase() {
                    .type = QMessageBox::Critical});
 }
 
-// The server's configuration program has run: title, port or folders may be others now.
+// Reads the server's settings again after its configuration program has run, which can change title, port or
+// folders.
 void TStudyBrowserForm::ReadServerConfiguration() {
     TServerSettings& server = *GetInfo()->GetServerSettings();
     const QString before = server.DatabaseDir + '|' + server.ImageBoxDir;
@@ -651,7 +653,8 @@ void TStudyBrowserForm::dropEvent(QDropEvent* event) {
         if (url.isLocalFile()) paths << url.toLocalFile();
     takeAsCopy(event);
     const bool arePictures = !paths.isEmpty() && std::all_of(paths.begin(), paths.end(), IsImportable);
-    // The program that the files come from waits until the drop has been handled.
+    // The program that the files come from waits until the drop has been handled, so the files are read
+    // afterwards.
     QTimer::singleShot(0, this, [this, paths, arePictures] {
         if (arePictures && m_actions->IsProvided("btnImport"))
             ShowImport(*this, paths);

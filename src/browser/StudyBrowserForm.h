@@ -56,7 +56,7 @@ public:
     void StartPages();
     /// Begins to watch the server, and starts it when it does not run.
     void StartWatching();
-    /// Closes the window without the questions that a click on its corner asks, as when the system ends the
+    /// Closes the window without the questions that its close button leads to, as when the system ends the
     /// program.
     void EndWithoutQuestions();
     /// Whether something is under way that must not be interrupted.
@@ -71,7 +71,8 @@ public:
     const BrowserParts& Parts() const { return m_parts; }
 
     // Searching
-    /// `keepList`: the results are added. `then` runs when they are there; a newer search drops it.
+    /// `keepList`: the results are added to the list. `then` runs when they are there, unless a newer search
+    /// has begun.
     void PerformSearch(bool fromPatientTable, bool keepList = false, std::function<void()> then = {});
     void ActivateNetworkTab();
     void ActivateFilesystemTab();
@@ -88,13 +89,13 @@ public:
 
     // For calls of other programs
     void ShowDatabasePage();
-    void SearchExactly(const TStudyKeys& keys);  ///< on the page Database
+    void SearchExactly(const TStudyKeys& keys);  ///< lists them on the page Database
     void FoldPatientList();
     /// The window that was used last.
     QWidget* TopmostWindow() const;
 
     // Commands
-    void ViewerButtonClick();  ///< Ctrl adds to the studies in the viewer
+    void ViewerButtonClick();  ///< opens the ticked studies; with Ctrl they join those in the viewer
     void miAppendSelectionInViewerClick();
     void TakeOver();
     void DeleteSelection(TNyCustomForm* form);
@@ -142,7 +143,7 @@ signals:
     void Closed();
     /// The storage server takes an image from this node.
     void ImageReceived(const QString& callingTitle);
-    void ImagesStored(int number);  ///< by the storage server, since the last signal
+    void ImagesStored(int number);  ///< the storage server has stored so many since the last signal
 
 protected:
     void InitializeVariables() override;

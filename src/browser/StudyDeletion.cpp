@@ -42,7 +42,7 @@ StudyDeletion::StudyDeletion(StudyTable* table, StudyTableModel* list, ProgressP
     : QObject(parent), m_table(table), m_list(list), m_progress(progress) {}
 
 bool StudyDeletion::IsPossible() const {
-    // This runs at each tick, even with a hundred thousand studies, so it looks nothing up.
+    // This runs whenever a study is ticked, even with a hundred thousand studies, so it looks nothing up.
     return m_steps.empty() &&
            (m_list->TickedCount() > 0 || m_list->PlaceOf(m_table->currentIndex()).image >= 0);
 }

@@ -17,8 +17,8 @@ public:
 
     void Modify();
     void Merge();
-    /// Renames the stored images of archives' studies as the archives name their patients. `clearsViewer`:
-    /// the viewer is about to show other studies. False when something stays as it is; the user knows why.
+    /// Gives the stored images the patients that these rows of archives name. `clearsViewer`: the viewer is
+    /// about to show other studies. False when something stays as it is; the user knows why.
     bool RenameStored(const TArrStudyInfo& rows, bool clearsViewer);
     bool IsWorking() const;
 

@@ -28,7 +28,7 @@ public:
     int Number() const { return FOpeningNumber; }
     /// The calls of other programs that wait while the reader is busy.
     OpeningQueue& Queue() { return m_queue; }
-    /// The study that was opened last: where next and previous start from.
+    /// The study that was opened last. The commands for the next and the previous study start from it.
     QString LastOpened() const { return FFirstSelected; }
     void ForgetLastOpened() { FFirstSelected.clear(); }
 

@@ -14,8 +14,7 @@ class CacheLoader {
 public:
     CacheLoader(DatabaseFile& file, TSQLiteORMCache& cache) : m_file(file), m_cache(cache) {}
 
-    /// Brings all studies up to date with the file: adds new ones, and drops those without a row with their
-    /// series.
+    /// Brings all studies up to date with the file: adds new ones, and drops deleted ones with their series.
     void loadModel();
     void loadStudy(const QString& studyUid);
     /// Takes over what a worker has read. A study that has changed here meanwhile is read again.

@@ -7,7 +7,8 @@
 
 namespace {
 
-// The texts of dates, each made once: lists ask for hundreds of thousands, among them few different days.
+// The texts of dates. Each is made only once, since lists ask for hundreds of thousands of dates on few
+// different days.
 struct LocalDates {
     QLocale locale;
     FormatSettings format{};

@@ -32,7 +32,7 @@ QString hashOf(const QString& study, TTagArray tag, const QString& text) {
     return QCryptographicHash::hash(salted.toUtf8(), QCryptographicHash::Sha256).toHex();
 }
 
-// The form of a word in notes of earlier versions, which tell "O'CONNOR" from "OCONNOR".
+// The form of a word in notes of earlier versions, for which "O'CONNOR" and "OCONNOR" are different names.
 QString formerForm(const QString& word) {
     return PlainLetters(word.simplified()).replace("AE", "A").replace("OE", "O").replace("UE", "U");
 }
@@ -50,7 +50,7 @@ QSet<QString> textsOf(const QJsonValue& values) {
 // What has been corrected in a series, or in all series that have no entry of their own.
 struct Entry {
     QSet<QString> known;              // hashes of former names and IDs
-    QMap<TTagArray, QString> values;  // the changed elements, as they are now
+    QMap<TTagArray, QString> values;  // the corrected elements with their present values
     bool isAnonymous = false, keepsDocuments = false;
     QString otherPerson;  // in an anonymous study: the name of every person but the patient
 

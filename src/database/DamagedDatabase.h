@@ -14,8 +14,8 @@ bool isDamage(int errorCode);
 /// Renames the database file and returns its new path. Empty when that fails or a program has it open.
 QString putAside(const QString& folder);
 
-/// Enters the studies of a former database file that can be read and have files, with patient and marks only,
-/// as all else is in the images. False when some could not be read.
+/// Enters the studies of a former database file, with patient and marks only, since all else is in the
+/// images. Leaves out studies without a folder in the image box. False when some rows could not be read.
 bool takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
 
 /// Renames a damaged file whose marks have been taken over. Call eraseFormer when all studies are in the new

@@ -19,7 +19,7 @@
 class DatabaseFile {
 public:
     static QString pathIn(const QString& folder);
-    /// Every open connection has a share in this file: see SharedUse.
+    /// The file that shows whether a program has the database open: see SharedUse.
     static QString useFileIn(const QString& folder);
 
     /// Opens the file, or makes it with its tables. Waits up to 10 s for other processes, here and later.
@@ -31,7 +31,7 @@ public:
     /// Writes all rows from the journal into the file, and both to the disc. False when somebody was just
     /// reading.
     bool flushJournal();
-    /// Removes deleted rows from the journal, too, unless somebody is reading just now. Waits for nobody.
+    /// Removes deleted rows from the journal, unless somebody is reading just now. Waits for nobody.
     void forgetDeleted();
     /// A number that changes when another connection has committed.
     qint64 dataVersion();

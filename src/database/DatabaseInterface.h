@@ -28,16 +28,16 @@ public:
     /// Bracket a batch of registrations.
     virtual void BeginTransmission() = 0;
     virtual void EndTransmission() = 0;
-    /// The UIDs of all studies, in no order.
+    /// Fills in the UIDs of all studies, in no order.
     virtual void FillStudyLevelList(QStringList& List) = 0;
-    /// The series of a study by series number.
+    /// Fills in the UIDs of a study's series, ordered by series number.
     virtual void getAllSerInstUIDs(const QString& SUID, QStringList& SerInstUID, bool ForceNoSort,
                                    bool ExcludeNonImageSeries) = 0;
     virtual void getAllSUIDsInDB(QStringList& SUIDList) = 0;
     /// Reads the UIDs from a path of the image box, whether the file exists or not.
     virtual void GetUIDsFromFilename(const QString& fn, QString& SUID, QString& SerInstUID,
                                      QString& SOPInstUID) = 0;
-    /// The finds append what matches. An empty field of the filter matches everything.
+    /// The following functions append what matches. An empty field of the filter matches everything.
     virtual void ImageLevelFind(TdcmHdrObj& DataSet, QStringList& SOPUIDList) = 0;
     virtual void ImageLevelFind(const TImageInfo& Filter, const QString& SUID, const QString& SerInstUID,
                                 QStringList& SOPUIDList) = 0;

@@ -11,7 +11,7 @@ class DatabaseWatch : public QObject {
 public:
     explicit DatabaseWatch(QObject* parent = nullptr);
 
-    /// Call after the database was opened, also when that happens again.
+    /// Call each time after the database was opened.
     void Start();
     /// Takes a notice of the server: the UIDs of a stored image as JSON, or a list of them. An empty one says
     /// only that something has changed.

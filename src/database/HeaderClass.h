@@ -26,8 +26,8 @@ public:
     /// Like the first ReadImageHeader, for a header that has been read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
-    /// Appends one row for each study that a DICOMDIR references. It is marked when none of its images is
-    /// supported.
+    /// Appends one row for each study that a DICOMDIR references. The row is marked when none of its images
+    /// is supported.
     void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
 
 private:
@@ -37,5 +37,5 @@ private:
                                 const QString& studyKey) const;
 
     bool FHasProfile = false;
-    QSet<QString> FSOPCList, FTSList;  ///< names and UIDs in lower case
+    QSet<QString> FSOPCList, FTSList;  ///< what the server supports: names and UIDs in lower case
 };

@@ -61,9 +61,9 @@ public:
     explicit ModifiedCopies(const ModificationOrder& order, IDcmDataset* workspace = nullptr)
         : m_order(order), m_workspace(workspace) {}
 
-    /// Throws Error, DamagedObject, or LostText unless the order accepts lost texts. A copy that is there
-    /// after an exception is of no use. `stateName`: the new name of a presentation state's file, when it has
-    /// one.
+    /// Writes the corrected copy. Throws Error, DamagedObject, or LostText unless the order accepts lost
+    /// texts; the copy is then of no use. `stateName`: the new name of a presentation state's file, when it
+    /// has one.
     void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
     /// Changes an object in memory, whose header was read from its file, as Write does.
     void Change(const TdcmHdrObj& header, IDcmDataset& dataset) const;

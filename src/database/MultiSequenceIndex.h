@@ -14,7 +14,7 @@ public:
     TMultiSequenceIndex();
 
     void Reset();
-    /// Binds a series; another one than before starts at sub-sequence 0. An unknown UID binds nothing.
+    /// Binds a series. A series other than before starts at sub-sequence 0. An unknown UID binds nothing.
     void SetSerInstUID(const QString& Value);
     QString SerInstUID() const { return FSerInstUID; }
     /// Looks the series up again. When it has fewer sub-sequences now, the last one becomes current.
@@ -25,8 +25,8 @@ public:
     void IncreaseCurrentSequenceID();
     void DecreaseCurrentSequenceID();
 
-    int Count();             ///< 1 without a series, 0 while splitting is off
-    int CurrentFileCount();  ///< 0 while splitting is off
+    int Count();             ///< the number of sub-sequences; 1 without a series, 0 while splitting is off
+    int CurrentFileCount();  ///< the length of GetCurrentFileList; 0 while splitting is off
     /// The content of the current sub-sequence: images by their UIDs, or frames of one image.
     void GetCurrentFileList(QStringList& FileList);
 

@@ -76,7 +76,7 @@ QStringList PartialStudies::Load() {
     QStringList studies;
     if (m_box.folder().isEmpty()) return studies;
     for (const QString& study : QDir(m_box.folder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        const std::lock_guard guard(m_lock);  // a retrieve that ends now takes its mark away
+        const std::lock_guard guard(m_lock);  // a retrieve may end now and remove its mark
         if (m_parts.contains(study)) continue;
         const std::optional<StudyPart> part = readPart(m_box.folder() + study + '/' + fileName);
         if (!part) continue;
@@ -256,7 +256,8 @@ QList<Correction::Object> PartialStudies::After(const ModificationOrder& order, 
     if (!before) target.wasWhole = !isWhole || source.IsWholeWithThese();
     source.elsewhere += order.series.values();
     target.elsewhere.removeIf([&](const QString& uid) { return order.series.contains(uid); });
-    // Without numbers the archive may have series of which nothing is here, so all of it is missing.
+    // Without numbers the archive may have series of which nothing is here, so the whole study counts as
+    // missing.
     if (source.wholeStudyPending && source.expected.isEmpty() && isWhole) series << order.studyUid;
     series = source.wholeStudyPending ? series + source.expected.keys() : source.missing;
     series.removeDuplicates();

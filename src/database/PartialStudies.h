@@ -61,8 +61,8 @@ public:
                const QMap<QString, int>& expected = {});
     /// Call when the retrieve or import has brought all that was to come.
     void End(const QString& study, const QStringList& series, const QString& archive);
-    /// Call last when a retrieve has ended, and when an import has ended without all. Removes the mark when
-    /// no image has come, or when all expected ones are here after all. `isAllGiven`: see StudyPart.
+    /// Call last when a retrieve has ended, and when an import has ended without all images. Removes the mark
+    /// when no image has come, or when all expected ones are here after all. `isAllGiven`: see StudyPart.
     void UpdateMark(const QString& study, bool isAllGiven = false);
     /// Call after a part of the study was deleted here. It comes again only when somebody asks for it.
     void DoNotFetchAgain(const QString& study, const QString& archive);

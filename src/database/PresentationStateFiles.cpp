@@ -14,7 +14,8 @@
 
 namespace {
 
-// The name without the folders of the machine that wrote it; empty when it cannot be used here.
+// The file name that a presentation state carries, without the folders of the machine that wrote it. Empty
+// when it cannot be used here.
 QString carriedName(const TdcmHdrObj& header) {
     static const QRegularExpression separators(R"([\\/:])");
     const QString name = header.ReadTagValue({0x0071, 0x0030}).split(separators).last();

@@ -33,7 +33,7 @@ public:
     QStringList Studies() const;
     /// Files whose rows may still be those of an older content.
     QStringList Replacements(const QString& study) const;
-    /// Call when the study's rows are right. A note from this run stays.
+    /// Call when the study's rows are right. A study that this object has noted itself stays noted.
     void Forget(const QString& study);
     /// Removes all notes. Call when all rows are on the disc and no file has come for a minute: see
     /// IsArriving.

@@ -32,7 +32,7 @@ public:
     static Content Read(const QStringList& files, const QString& box);
     /// Reads the objects in a study's folder. Any thread.
     static QList<PlacedFile> ReadStudy(const ImageBox& box, const QString& studyUid);
-    /// Files that could not be read, after Done.
+    /// Files that could not be read. Ask when the work has ended as Done.
     QStringList Failed() const { return m_failed; }
     /// Files that have rows, but are cut off.
     QStringList CutOff() const { return m_cutOff; }

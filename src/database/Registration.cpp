@@ -49,7 +49,7 @@ void copyFile(const QString& from, const QString& to) {
     });
 }
 
-// False, with a line in the log, when the file cannot be decompressed.
+// Writes a decompressed copy of the file. False, with a line in the log, when that fails.
 bool decompressInto(const QString& from, const QString& to) {
     const QString part = to + ".part";
     QString error;
@@ -316,7 +316,7 @@ bool ReplaceRows(const QStringList& sopUids, const QList<PlacedFile>& files) {
 
 void EraseFormerRows() {
     try {
-        // Deleted rows are overwritten; the journal holds them until it is emptied.
+        // The database file itself has no deleted rows, but its journal holds them until it is emptied.
         DatabaseFile database(TSQLiteConnection::GetInstance()->DatabaseDir());
         if (!database.flushJournal())
             TLogger::getInstance()->Log(LOG_WARNING, source, "The database's journal is in use and stays");
@@ -337,7 +337,7 @@ void TakeBack(const PlacedFile& file) {
         const TSeriesInfo& series = file.study.Series.first();
         row << series.Images.first().SopInstUID << series.SerInstUID << file.study.StudyInstanceUID;
         if (file.isNew && !row.next()) QFile::remove(file.path);
-        // The content of a replacement stays, and the next start enters its rows.
+        // A replacement stays in its place and keeps its mark, so that the next start enters its rows.
         if (!file.isReplacement) UnfinishedFiles::unmark(file.path);
         removeEmptyFolders(file.path);
     } catch (const std::exception& e) {

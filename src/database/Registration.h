@@ -37,7 +37,7 @@ std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOption
                                     QString* problem = nullptr);
 
 struct EnteredRows {
-    bool stored = false;          ///< the object is in the database, from now or before
+    bool stored = false;          ///< the database has the object, from this call or from before
     bool imageAdded = false;      ///< the database did not have the image before
     bool isOtherPatient = false;  ///< the study's row names another patient than this object
     bool isGone = false;          ///< not stored, since the file has left its place

@@ -121,8 +121,8 @@ public:
     QString StudyOf(const QString& SeriesInstanceUID);  ///< empty for an unknown series
     int GetFileCountSeries(const QString& SeriesInstanceUID);
     int GetFileCountStudy(const QString& StudyInstanceUID);
-    /// Counted when it is first asked for; 0 for an unknown study. A list of many studies asks when it paints
-    /// a row.
+    /// The number of a study's files, counted when it is first asked for; 0 for an unknown study. A list of
+    /// many studies asks when it paints a row.
     int NumberOfFiles(const QString& StudyInstanceUID);
     /// The number of presentation states among a study's files, counted at each call.
     int NumberOfStates(const QString& StudyInstanceUID);

@@ -58,15 +58,16 @@ public:
 
     /// The study's row: names and dates as people read them, ticks and origin as given.
     virtual TStudyInfo Study() const = 0;
-    /// Calls `then` when all that only the files tell has been read: at once, or from the event loop. Never
-    /// after the source was destroyed.
+    /// Calls `then` when workers have read all facts that only the files have: at once, or from the event
+    /// loop. Never after the source was destroyed.
     virtual void Prepare(std::function<void()> then) = 0;
     /// Grows when one of the functions below may answer differently.
     virtual quint64 Revision() const = 0;
     /// The series in display order, without presentation states and audio. When only some series are ticked,
     /// just these.
     virtual QList<SeriesDescription> Series() const = 0;
-    /// Sub-sequence from 0; -1: all images, not split. Never null; an unknown series gives an empty list.
+    /// The entries of a sub-sequence, counted from 0; -1: all images, not split. Never null; an unknown
+    /// series gives an empty list.
     virtual std::shared_ptr<const SeriesFiles> Files(const QString& seriesUid, int sequence,
                                                      TSortDCMImage order) = 0;
     /// One plane for each entry of Files. Never null.

@@ -67,7 +67,7 @@ struct TSeriesInfo {
 
     void Clear() { *this = {}; }
     void CopyFrom(const TSeriesInfo& Source) { *this = Source; }
-    /// By instance number; images without one come first, equal numbers keep their order.
+    /// Sorts by instance number. Images without one come first, equal numbers keep their order.
     void SortImages();
     bool operator==(const TSeriesInfo&) const = default;
 };
@@ -167,6 +167,6 @@ public:
     /// none.
     static void ShellSort(QList<TSISortRecord>& Arr,
                           TShellSortType ShellSortType = TShellSortType::sstSortAsString);
-    /// Newest study first, rows without date last.
+    /// Sorts the newest study first, and rows without a date last.
     static void SortByDescendingDateTime(TArrStudyInfo& InputArray);
 };

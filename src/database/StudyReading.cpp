@@ -49,7 +49,7 @@ public:
 
 private:
     QStringList m_modalities;
-    QList<std::pair<qint64, QString>> m_institutions;  // with the series number
+    QList<std::pair<qint64, QString>> m_institutions;  // each with the number of its series
 };
 
 void readSeriesOf(DatabaseFile& file, StudyChange& study) {

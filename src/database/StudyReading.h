@@ -9,9 +9,9 @@ class DatabaseFile;
 
 /// A study as the file has it, beside what was known of it when it was read.
 struct StudyChange {
-    std::shared_ptr<const StudyRow> known;  ///< null: it is new
-    std::shared_ptr<const StudyRow> row;    ///< null: it has gone
-    QString modalities, institutions;       ///< of its series, as TStudy has them
+    std::shared_ptr<const StudyRow> known;  ///< null: the study is new
+    std::shared_ptr<const StudyRow> row;    ///< null: the study has gone
+    QString modalities, institutions;       ///< those of the study's series, as TStudy has them
 
     const QString& Uid() const { return (row ? row : known)->study_iuid; }
 };

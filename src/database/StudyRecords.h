@@ -33,7 +33,7 @@ struct StudyRow {
 };
 
 struct TStudy {
-    /// Replaced, never changed: workers compare it with the file. Never null.
+    /// The row is replaced, never changed, since workers compare it with the file. Never null.
     std::shared_ptr<const StudyRow> Row;
     QHash<QString, TSeries*> Series;   ///< by series instance UID; filled when the study is first needed
     QString Modalities;                ///< each modality once, joined by "\"

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The server's folder ".incoming" would not do: each start of the server empties it.
+// The marks are not in the server's folder ".incoming", since each start of the server empties it.
 const QString marks = QStringLiteral(".importing");
 
 // BOX/STUDY/SERIES/SOP.dcm is marked by BOX/.importing/STUDY_SERIES_SOP.

@@ -50,7 +50,7 @@ public:
         return FFoundParameters.value(name).value(index);
     }
     QString GetValueByParameterName(const QString& name) const { return GetValueByIndex(name, 0); }
-    /// " -A1\A2" from the values of `acc`; empty without it.
+    /// The accession numbers of `acc`, written " -A1\A2"; empty without them.
     QString MapAccNumbersToLegacyFormat() const;
 
     /// The files and folders of the line: loose ones, and the values of `load`, in their order.

@@ -104,7 +104,8 @@ void OutsideCalls::ListFound(const TStudyKeys& keys) {
     m_browser->SearchExactly(keys);
 }
 
-// A list that has the studies already stays, so that the reader can go on to the next patient in it.
+// Ticks the studies that a call has found. A list that has them already stays, so that the reader can go on
+// to the next patient in it.
 QStringList OutsideCalls::TickFound(const TStudyKeys& keys, const SharedStudies& found) {
     const BrowserParts& parts = m_browser->Parts();
     QStringList uids;
@@ -137,8 +138,8 @@ CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
-// While the panel is active, files are read or taken over, and those of an earlier call may not be in the
-// viewer yet.
+// Lets a call wait while the progress panel is active. Files are being read or taken over then, perhaps those
+// of an earlier call.
 bool OutsideCalls::Waits(const std::function<void()>& call) {
     ProgressPanel* panel = m_browser->Parts().progress;
     if (!panel->IsActive()) return false;
@@ -147,8 +148,8 @@ bool OutsideCalls::Waits(const std::function<void()>& call) {
     return true;
 }
 
-// A call waits while a dialog is open, which works with the studies that list and viewer showed when it was
-// opened.
+// Lets a call wait while a dialog is open, since the dialog works with the studies that list and viewer
+// showed when it was opened.
 bool OutsideCalls::WaitsForReader(bool append, const std::function<QString()>& asked,
                                   const std::function<void()>& call) {
     if (!append) m_browser->Opening()->BeginOpening();

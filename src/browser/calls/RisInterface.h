@@ -33,7 +33,8 @@ public:
     virtual void CloseTopmostWindow() = 0;  ///< unless it is the browser
     virtual void BringBrowserToFront() = 0;
     virtual void CloseProgram() = 0;
-    /// "Img0.JPG", "Img1.JPG", ... right behind `prefix`, which ends with a separator when it is a folder.
+    /// Exports the images as "Img0.JPG", "Img1.JPG", ... These names follow directly after `prefix`, which
+    /// ends with a separator when it is a folder.
     virtual void ExportSelectedImages(const QString& prefix) = 0;
     virtual void ImageReceived(const QString& callingTitle) = 0;
 };

@@ -10,7 +10,7 @@ class TAboutForm : public TNyCustomForm {
 public:
     explicit TAboutForm(QWidget* AOwner = nullptr);
 
-    /// False without the module "vendor", which is logged. The window then has nothing to show.
+    /// False when the module "vendor" is missing, which is logged. The window then has nothing to show.
     bool IsLoaded() const { return m_isLoaded; }
 
 private:

@@ -98,7 +98,7 @@ void TDBMigrationForm::ShowProgress(int images, int skipped, int all) {
     TimeLabel->setText(remaining(m_elapsed.elapsed() * (all - images) / taken));
 }
 
-// During the work Escape and the corner only stop it, and the window stays.
+// While studies are taken over, Escape and the window's close button only stop the work. The window stays.
 void TDBMigrationForm::done(int result) {
     if (m_work)
         Cancel();

@@ -87,7 +87,7 @@ void TDBRegeneratorForm::CancelClick() {
     m_resending->Cancel();
 }
 
-// During the work Escape and the corner only stop it, and the window stays.
+// While the database is made anew, Escape and the window's close button only stop the work. The window stays.
 void TDBRegeneratorForm::done(int result) {
     if (m_work)
         CancelClick();

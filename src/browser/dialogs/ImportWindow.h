@@ -10,9 +10,9 @@ class TStudyBrowserForm;
 /// button gets the imported objects.
 void ProvideImport(TStudyBrowserForm& browser);
 
-/// Opens the window with these pictures; empty: the user chooses.
+/// Opens the import window with these pictures; empty: the user chooses.
 void ShowImport(TStudyBrowserForm& browser, const QStringList& files = {});
 /// Takes pictures from another program. When an import is open, the user is asked whether they belong to it.
 void OfferToImport(TStudyBrowserForm& browser, const QStringList& files);
-/// Opens the window for a patient that another program names.
+/// Opens the import window for a patient whom another program names.
 void ShowImportFor(TStudyBrowserForm& browser, const TStudyInfo& study);

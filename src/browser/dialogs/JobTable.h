@@ -38,9 +38,9 @@ public:
     void SetTexts(const QStringList& headers, const QStringList& states);
     void Update();
     void ImageReceived();           ///< the server is taking images
-    void ImagesStored(int number);  ///< adds to the number that it has stored
+    void ImagesStored(int number);  ///< the server has stored so many more
     void SetServerRunning(bool running);
-    /// 0 for the server and for an invalid index.
+    /// The job's number; 0 for the server and for an invalid index.
     int JobId(const QModelIndex& index) const;
     QModelIndex IndexOf(int jobId) const;
 
@@ -64,7 +64,7 @@ private:
     QDateTime FServerStartTime = QDateTime::currentDateTime(), m_lastImage;
     int m_images = 0;
     bool m_serverRuns = true;
-    QList<Row> m_rows;  ///< the last member, since its making needs the others
+    QList<Row> m_rows;  ///< the last member, since its first value needs the others
 };
 
 /// The word for a kind of job or request; empty for one without a word.

@@ -153,7 +153,7 @@ void JobsPage::TerminateClick() {
 void JobsPage::RepeatClick() {
     const auto job = m_finished->Again(JobHistory->selectionModel()->selectedRows().value(0));
     if (!job) return;
-    JobHistory->clearSelection();  // a second click would send all of it twice
+    JobHistory->clearSelection();  // so that a second click does not repeat the job once more
     TDcmNetThreadHandler::Instance().Add(job);
 }
 

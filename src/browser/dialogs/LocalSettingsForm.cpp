@@ -47,7 +47,7 @@ QVBoxLayout* makeGroup(const char* name, const QString& heading) {
     return group;
 }
 
-// A field with a sign beside it that explains it.
+// A field with a help button beside it, whose tool tip explains the field.
 QLayout* makeExplained(const char* name, const QString& caption, QWidget* field, const QString& hint) {
     auto* sign = new TNyMaterialSpeedButton;
     sign->SetIcon("help", 16);

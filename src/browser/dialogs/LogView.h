@@ -13,7 +13,8 @@ struct TLogMessage {
     QString LogLine;
 
     static TLogMessage Of(const TLogRecord& record);
-    /// The colour for the line's level, on a white ground. A success has its own.
+    /// The colour for the line's level, on a white ground. Lines that tell of a success have their own
+    /// colour.
     QColor Color() const;
 };
 

@@ -110,7 +110,7 @@ void ProvideMail(TStudyBrowserForm& browser) {
     actions.Provide("miAddressBook", [windows] { windows->OpenAddressBook(); });
     BrowserPages* pages = browser.Parts().pages;
     pages->AllowMail();
-    // The call is queued, so that the former page is shown again before.
+    // The call is queued, so that the former page is shown again before the mailbox opens.
     QObject::connect(
         pages, &BrowserPages::MailChosen, windows, [windows] { windows->OpenMailbox(); },
         Qt::QueuedConnection);

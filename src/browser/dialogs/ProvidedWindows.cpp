@@ -51,7 +51,7 @@ void showLocalSettings(TStudyBrowserForm& browser) {
     browser.Commands()->Refresh();
 }
 
-// Shows the window above the one that is in front.
+// Shows product and version above the window that is in front.
 void showAbout(TStudyBrowserForm& browser) {
     QWidget* caller = browser.TopmostWindow();
     TAboutForm form(caller ? caller : &browser);

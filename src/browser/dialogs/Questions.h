@@ -6,7 +6,7 @@ class QCheckBox;
 class QLabel;
 
 /// Questions that have a form of their own. ShowModal returns the pressed QMessageBox::StandardButton; Escape
-/// and the window's corner count as Cancel.
+/// and the window's close button count as Cancel.
 class QuestionForm : public TNyCustomForm {
     Q_OBJECT
 public:

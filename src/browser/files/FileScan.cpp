@@ -32,7 +32,7 @@ bool isZip(const QString& path) {
     return path.endsWith(".zip", Qt::CaseInsensitive);
 }
 
-// Whether images are left unsorted. The presence of this file asks for that.
+// Whether images stay unsorted. They do when the file "NoSort.cfg" exists.
 bool keepsFileOrder() {
     return QFileInfo::exists(TConfig::GetInstance()->GetInfo()->InstallDir() + "NoSort.cfg");
 }
@@ -101,7 +101,8 @@ void join(TArrStudyInfo& studies, const TArrStudyInfo& more) {
     }
 }
 
-// Notes a damaged file with its study. When it does not name one, all studies in its folder may lack it.
+// Notes a damaged file with its study. A file that does not name its study is noted with all studies of its
+// folder.
 void noteDamaged(TArrStudyInfo& studies, const QString& remains) {
     TImageInfo image;
     const TArrStudyInfo own = ReadStudies({remains}, false);

@@ -15,8 +15,8 @@ class FileTakeOver : public QObject {
     Q_OBJECT
 public:
     struct Result {
-        QStringList failed;  ///< the log has the reasons
-        QStringList cutOff;  ///< stored, but the source has only a part of them
+        QStringList failed;  ///< files that were not stored; the log has the reasons
+        QStringList cutOff;  ///< files that were stored, but of which the source has only a part
         QString problem;     ///< why files could not be stored, as on a full disc
         bool cancelled = false;
     };
@@ -24,7 +24,7 @@ public:
     explicit FileTakeOver(QObject* parent = nullptr);
     ~FileTakeOver() override;
 
-    /// A call before the end, when the first `count` files are entered.
+    /// A function that is called before the end, when the first `count` files are entered.
     struct Ahead {
         int count = 0;
         std::function<void()> then;

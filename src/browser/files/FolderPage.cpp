@@ -50,7 +50,8 @@ FolderPage::FolderPage(QWidget* parent)
     content->setSpacing(6);
     content->addWidget(edFileSystemPath);
     content->addWidget(ShellTree, 1);
-    // Folders are sorted a moment after they have been read. Only then the wanted one can be scrolled to.
+    // Folders are sorted a moment after they have been read. So the tree scrolls to the wanted folder after a
+    // pause.
     m_scroll = new QTimer(this);
     m_scroll->setSingleShot(true);
     m_scroll->setInterval(150);

@@ -4,7 +4,7 @@
 
 class QWidget;
 
-/// Local studies of which a retrieve or an import has not brought all.
+/// Local studies of which a retrieve or an import has not brought all images.
 namespace MissingImages {
 
 /// A line for each incomplete study, such as "Doe, John: CT Head, 39 of 200 images".

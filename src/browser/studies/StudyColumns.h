@@ -30,8 +30,8 @@ enum StudyColumn {
 };
 
 struct StudyColumnInfo {
-    const char* name;     ///< in the settings, and in "StudyColumnNAME" of the language files
-    const char* caption;  ///< English
+    const char* name;     ///< its name in the settings and, as "StudyColumnNAME", in the language files
+    const char* caption;  ///< the English text
     int width;
     QString (*text)(const TStudyInfo&);
     /// The key by which studies are sorted; null for the column's text.
@@ -43,9 +43,9 @@ const StudyColumnInfo& ColumnInfo(int column);
 enum StudyGridLine {
     gridStudyUID = 14,
     gridLocal = 15,
-    gridDeleteMessage = 19,   ///< asked by the window for mail
-    gridSeriesHeadings = 20,  ///< description, number, date, body part, images
-    gridImageHeadings = 25,   ///< type, number, date, slice location, frames
+    gridDeleteMessage = 19,   ///< a question of the window for mail
+    gridSeriesHeadings = 20,  ///< 5 captions: description, number, date, body part, images
+    gridImageHeadings = 25,   ///< 5 captions: type, number, date, slice location, frames
     gridFrom = 32,
     StudyGridLines
 };

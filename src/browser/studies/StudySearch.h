@@ -59,7 +59,8 @@ public:
 signals:
     void Started(const QStringList& archives);
     void Answered();  ///< one archive has answered; others are still to come
-    void Finished(const QStringList& archives, const QStringList& problems);  ///< a line for each that failed
+    /// `problems`: a line for each archive that failed.
+    void Finished(const QStringList& archives, const QStringList& problems);
     void Cancelled();
 
 private:

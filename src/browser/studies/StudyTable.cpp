@@ -305,7 +305,8 @@ std::optional<int> StudyTable::ShiftOf(const Place& place) const {
     return row.isValid() ? std::optional(visualRect(row).top() - place.top) : std::nullopt;
 }
 
-// How far the row has moved that was at this height until a moment ago; nothing when it has gone.
+// Returns how far the row has moved that was at this height until a moment ago. Nothing when that row has
+// gone.
 std::optional<int> StudyTable::ShiftAt(int y) const {
     constexpr int reactionMs = 500;
     if (!m_changed.isValid() || m_changed.hasExpired(reactionMs)) return 0;

@@ -40,8 +40,8 @@ public:
     int PointerRest = 700;  ///< ms without a move until changes run; longer than the pause in a double click
 
 signals:
-    void Opened(const QModelIndex& row);      ///< double click, Enter
-    void MenuWanted(const QPoint& position);  ///< on the screen; the row under it is the current one
+    void Opened(const QModelIndex& row);      ///< by a double click or Enter
+    void MenuWanted(const QPoint& position);  ///< `position`: on the screen; its row is the current one
     void RowFocused(const QModelIndex& row);
     void DeleteWanted();
 

@@ -663,7 +663,7 @@ int StudyTableModel::FileCount(const TStudyInfo& study) const {
 }
 
 QString StudyTableModel::StudyText(const TStudyInfo& study, int column) const {
-    // In a partial study's row the mark needs the room of "Local".
+    // The column shows "Local". In a partial study's row its mark needs this room.
     if (column == colStatus)
         return study.Local && !study.Partial && !study.ServerAET.isEmpty() ? m_texts.value(gridLocal)
                                                                            : QString();

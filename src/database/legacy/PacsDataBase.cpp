@@ -108,7 +108,7 @@ TStudyInfo studyOf(const QString& line) {
 TPACSDatabaseClass::TPACSDatabaseClass(const QString& DBPath, const QString& IBPath)
     : m_tables(DBPath), m_images(IBPath) {}
 
-// Other programs write these names in capitals or small letters.
+// Finds a table whatever the case of its name, since other programs write it in capitals or small letters.
 QString TPACSDatabaseClass::TableFile(const QString& folder, const char* name) const {
     const QString found = folder.isEmpty() ? QString() : FindEntryIgnoringCase(folder, {name});
     return found.isEmpty() && !folder.isEmpty() ? folder + name : found;

@@ -38,10 +38,11 @@ bool HasReadMark(const QString& line);
 bool HasLockMark(const QString& line);
 bool HasPresStateMark(const QString& line);
 
-/// A free text or name out of a line, as it was before it was written.
+/// Turns a free text or name of a line back into its original form.
 QString ReadLegacyText(const QString& field);
 
-/// The line of a study, registered today. `rewritten`: as a change of its marks writes it, with the marks.
+/// The line of a study, registered today. `rewritten`: with its marks, in the form that a change of marks
+/// writes.
 QString StudyDirLine(const TStudyInfo& study, bool rewritten);
 QString SeriesDirLine(const TSeriesInfo& series);
 QString ImageDirLine(const TImageInfo& image);
