@@ -13,9 +13,9 @@ class ViewPool;
 /// Puts series into views and knows which series each view shows. Every command that opens a series uses this
 /// class.
 ///
-/// Commands act on the active study of StudyModel. This class makes it the study in the active view, whenever
-/// another view becomes active (ViewPool::SetActiveView) or gets another study. An empty view changes
-/// nothing.
+/// Commands act on the active study of StudyModel. This class makes it the study in the active view, when
+/// another view becomes active (ViewPool::SetActiveView) and when the active view gets another study. An
+/// empty view changes nothing.
 class SeriesPlacement : public QObject {
     Q_OBJECT
 public:

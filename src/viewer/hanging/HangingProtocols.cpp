@@ -431,7 +431,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
 void HangingProtocols::takeFrom(TdView* view, THPArray& entry) const {
     const ViewDisplay& display = view->GetActiveView()->Display();
     entry.FMonitor = m_parts.views.MonitorOf(view);
-    // A single view can have any number. Protocols store it as the first view of its monitor.
+    // The only view on a monitor can have any number. Protocols store it as the monitor's first view.
     entry.FPosition = m_parts.views.Grid(entry.FMonitor) == QPoint(1, 1)
                           ? (entry.FMonitor - 1) * ViewPool::PerMonitor + 1
                           : m_parts.views.NumberOf(view);

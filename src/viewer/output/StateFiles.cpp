@@ -22,7 +22,7 @@ struct StoredStates {
     // By the state's number: the series of a full state, an empty list for other states.
     QHash<int, QStringList> numbers;
     QDateTime newest;
-    QString seriesUid;           // the series of the presentation states themselves
+    QString seriesUid;           // the series in which the states are stored
     TprivatePRContainer merged;  // all states together, by series
 
     StoredStates(const ImageBox& box, const QString& study) {

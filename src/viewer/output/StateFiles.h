@@ -27,7 +27,7 @@ struct StateFile {
 /// The settings at the time when the reader asked for storing.
 struct StateFileOptions {
     QString version;
-    TLocalSettings texts;  ///< for the character set
+    TLocalSettings texts;  ///< decide on the character set
     ImageBox box;
 };
 

@@ -9,7 +9,7 @@
 /// Files for an outside program: each file once, however many of its frames are shown.
 struct ChosenFiles {
     QStringList files;
-    QString studyUid;  ///< the study on the screen at the start, which gets the results
+    QString studyUid;  ///< the study on the screen when the program starts; it gets the results
 };
 
 /// The files of the marked images; empty when none are marked.

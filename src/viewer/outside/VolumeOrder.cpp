@@ -20,7 +20,7 @@ bool isParallel(const Vec3& normal, const VolumeSlice& slice) {
 // The normal that more than half of the slices have.
 std::optional<Vec3> normalOfMost(const std::vector<const VolumeSlice*>& slices) {
     Vec3 candidate;
-    // Slices with another normal are subtracted, so that only the last candidate can be a majority.
+    // Slices with another normal count against the candidate, so only the last one can have a majority.
     size_t lead = 0;
     for (const VolumeSlice* slice : slices) {
         if (lead == 0) candidate = NormalOf(slice->plane);

@@ -186,7 +186,7 @@ void ViewerKeys::leaveMenuBar() {
         if (!QApplication::activePopupWidget() && qobject_cast<QMenuBar*>(m_parts.window.focusWidget()))
             m_parts.views.setFocus();
     };
-    // Runs a moment later, since the next menu may open.
+    // Runs a moment later, when it is clear whether another menu opens.
     QMetaObject::invokeMethod(&m_parts.views, leave, Qt::QueuedConnection);
 }
 
