@@ -292,8 +292,8 @@ TEST_F(CodecsTest, LossyStreamsWithMoreBitsThanTheHeaderKeepWhatIsBright) {
         }
 }
 
-// Cuts each frame into several fragments, as some scanners do. With a table the last of them is so small that
-// only the table tells where the next frame begins.
+// Cuts each frame into several fragments, as some scanners do. With an offset table the last fragment is so
+// small that only the table tells where the next frame begins.
 std::unique_ptr<DcmPixelSequence> inFragments(DcmPixelSequence& whole, bool hasTable) {
     auto cut = std::make_unique<DcmPixelSequence>(DCM_PixelSequenceTag);
     auto* table = new DcmPixelItem(DCM_PixelItemTag);
@@ -443,8 +443,8 @@ TEST_F(CodecsTest, ALoadedObjectStaysWhatItWasWhenItsFileIsReplaced) {
 }
 
 TEST_F(CodecsTest, NestingStopsBeforeTheStackDoes) {
-    // Each level has 12 bytes for the sequence and 8 for its item. A damaged element stands before them,
-    // since the structure check ends there.
+    // Each level has 12 bytes for the sequence and 8 for its item. A damaged element comes before them, since
+    // the structure check ends there.
     QByteArray nest("\x40\x00\x75\x02SQ\x00\x00\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 20);
     const QByteArray meta = QByteArray(128, '\0') + "DICM" +
                             QByteArray(

@@ -39,7 +39,8 @@ TEST_F(ServerFile, IsReadAsFarAsItGoes) {
     EXPECT_EQ(settings.AETitle + " " + settings.ServerPort, "SERVER 104");
     EXPECT_EQ(settings.DatabaseDir, "direct");
 
-    Write(path, Installation::serverConfiguration(104));  // the settings were deleted
+    // A new file, since the former settings were deleted.
+    Write(path, Installation::serverConfiguration(104));
     settings.ReadServerConfig();
     EXPECT_EQ(settings.ImageBoxDir, database);
     EXPECT_EQ(settings.DatabaseDir, database);

@@ -260,7 +260,8 @@ TEST_F(ArchiveDoor, AMarkTellsWhatARetrieveHasNotBrought) {
     EXPECT_EQ(missing(), "all") << "also into a study that has images";
 }
 
-// A reader who had fetched one series saw the study as "Local", and the archive was not asked again.
+// A reader who has fetched one series must not see the study as complete, or the archive would not be asked
+// again.
 TEST_F(ArchiveDoor, OneSeriesWithAllItsImagesIsNoWholeStudy) {
     const auto parts = archive.Parts();
     const QString first = TestArchive::seriesUid(1, 1), second = TestArchive::seriesUid(1, 2);

@@ -296,7 +296,7 @@ TEST(Registration, FinishesWhatAKilledProgramBegan) {
     QFile part(placed->path + ".Xy12");
     ASSERT_TRUE(part.open(QIODevice::WriteOnly));
     EXPECT_EQ(archive.look("SELECT COUNT(*) FROM image"), QStringList("0"));
-    // A server that started first would have deleted it.
+    // A server that started first would have deleted this folder.
     QDir(archive.boxFolder + ".incoming").removeRecursively();
 
     archive.connection.SetImageBoxDir({});

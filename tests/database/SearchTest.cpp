@@ -4,7 +4,7 @@
 
 namespace {
 
-// Studies 1 to 3, found by their numbers.
+// Searches among three studies. The result is a text of their numbers, such as "13".
 class Search : public testing::Test {
 protected:
     Search() {

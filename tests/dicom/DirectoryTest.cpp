@@ -198,7 +198,7 @@ TEST(Directory, AStudyWithoutDateIsAsOldAsTheImagesOfItsDevice) {
 TEST(Directory, InventsOneIdForEachPerson) {
     Disc disc;
     Phantom first(Phantom::CT), second(Phantom::CT), nameless(Phantom::MR);
-    second.patientName = "Other^Person";  // the same ID
+    second.patientName = "Other^Person";  // the ID is the same as the first patient's
     nameless.patientId = "";
     disc.add(first, "A");
     disc.add(second, "B");

@@ -198,7 +198,7 @@ TEST(Reader, StopsAtHostileNesting) {
     EXPECT_EQ(messages.size(), 1);
 }
 
-// Deflated, such a file has some kilobytes, and would fill all memory.
+// A deflated file of some kilobytes can hold so many elements that they would fill all memory.
 TEST(Reader, StopsAtAFloodOfElements) {
     const QByteArray modality = DatasetBytes(DatasetBytes::Implicit).add(0x00080060, "CS", "OT").bytes();
     const QByteArray empty = DatasetBytes(DatasetBytes::Implicit).add(0x00100010, "PN", {}).bytes();

@@ -63,7 +63,7 @@ TEST(Report, KeepsItsTextsInAnotherCharacterSet) {
 
     ASSERT_TRUE(report.SetCharacterSet("ISO_IR 192"));
     EXPECT_TRUE(report.AddContent({}, "209002", finding, VT_Text, RT_Contains));
-    EXPECT_FALSE(report.SetCharacterSet("ISO_IR 100"));  // which lacks the Cyrillic letters
+    EXPECT_FALSE(report.SetCharacterSet("ISO_IR 100"));  // this set lacks the Cyrillic letters
     EXPECT_EQ(report.Header.ReadTagValue(0x0008, 0x0005), "ISO_IR 192");
     EXPECT_EQ(report.Header.ReadTagValue(0x0010, 0x0010), QString::fromUtf8("Müller^Änne"));
     EXPECT_EQ(report.GetContent("209001"), QString::fromUtf8("Gefäße"));

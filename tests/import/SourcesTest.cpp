@@ -153,7 +153,7 @@ TEST(KeptFilesTest, WhatAWindowHasLeftComesBack) {
     EXPECT_TRUE(next.Left().isEmpty()) << "its window lives";
     dead->SetOwner("Berg, Anna");
     dead.reset();
-    KeptFiles(place).Take(write("b.jpg"));  // another patient's
+    KeptFiles(place).Take(write("b.jpg"));  // a file of another patient
     ASSERT_EQ(next.Left().size(), 2);
     const QList<LeftFiles> left = next.Left();
     const LeftFiles annas = left[left[0].whose.isEmpty()];

@@ -431,7 +431,8 @@ TEST_F(JobsTest, TickedRowsAreSentFromTheImageBox) {
     }
 }
 
-// One file is missing, another one ends in its pixels. So the archive must not count as a copy of the study.
+// One file is missing, another one ends in its pixels. The user must learn that the archive has not got the
+// whole study.
 TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
     const FreePort targetPort;
     const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);

@@ -42,7 +42,7 @@ protected:
         reference.LocalAET = "TESTER";
     }
 
-    // Searches and returns the UIDs: the relevant studies, a line, the others.
+    // Searches and returns the UIDs of the relevant studies, "|", and the UIDs of the others.
     QString Search() {
         config.AssignQueryParams(reference);
         search = std::make_unique<TPriorQueryThread>(config);

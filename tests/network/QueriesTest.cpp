@@ -75,7 +75,7 @@ TEST_F(QueriesTest, AnswersThatDoNotFitTheFilterAreDropped) {
     EXPECT_EQ(Ask("", "h?p"), (QStringList{"empty", "none"}));
 }
 
-// Without a modality an archive sends all studies that it has.
+// Without a modality in the query an archive sends all studies that it has.
 TEST_F(QueriesTest, BothKindsOfRadiographsAreAskedForOneAfterTheOther) {
     const QStringList dr{"PatientID=a", "StudyInstanceUID=1.2", "ModalitiesInStudy=DR\\PR"},
         dx{"PatientID=b", "StudyInstanceUID=1.3", "ModalitiesInStudy=DX"},

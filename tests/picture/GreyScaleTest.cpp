@@ -162,7 +162,7 @@ TEST(ComputedWindow, OfValuesBelowOneIsTheirSpan) {
 
 TEST(ComputedWindow, WorksBehindAVoiTable) {
     GreyScale grey;
-    grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // a table need not rise
+    grey.voiTable = tableOf(0, 12, {0, 4000, 50, 300});  // the values of a table need not rise
     EXPECT_EQ(ComputedWindow(frameOf({0, 3}, 12, false), grey, false), (GreyWindow{4001, 2000.5}));
 }
 
@@ -175,7 +175,8 @@ TEST(ChooseWindow, TakesTheFirstThatApplies) {
     wishes.recordedForSeries = {{300, 30}};
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{300, 30}));
     memory = {{500, 50}, true, 16, {100, 0}, "1.2"};
-    EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 200}));  // 400 + 100
+    // The image's center of 400, moved by the user's 100.
+    EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 200}));
     wishes.useLast = true;
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 50}));
     wishes.recordedForImage = {{77, 7}};

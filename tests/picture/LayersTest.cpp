@@ -93,7 +93,7 @@ TEST_F(Layers, WholePicturesAreAsTallAndWideAsThePatient) {
         EXPECT_NEAR(white, 64 * 96, 100) << angle;
     }
     state.angle = 0;
-    state.shape.Y = 1e6;  // of a damaged header
+    state.shape.Y = 1e6;  // a damaged header can give such a value
     EXPECT_LE(RenderWhole(state, ViewLayer::Picture).height(), 16384);
 }
 
@@ -168,7 +168,8 @@ TEST_F(Layers, ScoutLinesStandWhereTheOtherImageCuts) {
     state.angle = 20;
     EXPECT_NE(MiddleOf(RenderView(state, {}, ViewLayer::Drawings)), QPointF(-1, -1)) << "turned freely";
     state.angle = 0;
-    // A smaller image beside this one: drawn when it is seen at an angle, not when it is parallel.
+    // The smaller image lies beside this one. It is drawn when the two are at an angle, not when they are
+    // nearly parallel.
     marks->scoutMode = slPlaneProjection;
     sagittal.columns = sagittal.rows = 100;
     sagittal.origin = {70, 50, 0};

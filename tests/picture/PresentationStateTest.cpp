@@ -149,7 +149,7 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     MeasurementStore store;
     MeasurementEntry line = Distance(0), other = line, polygon = Distance(1);
     line.points = {{5.25, 5.5}, {15, 7}};
-    other.points = {{4.75, 6.25}, {15.25, 7}};  // the same whole pixels
+    other.points = {{4.75, 6.25}, {15.25, 7}};  // rounded, these are the points of `line`
     other.length = 11;
     polygon.kind = Measurement::Polygon;
     polygon.points = {{2, 2}, {12, 4}, {8, 20}};
@@ -172,7 +172,8 @@ TEST_F(PresentationState, PointsBetweenPixelsStandBesideTheStoredText) {
     EXPECT_EQ(again.At(again.All()[1])->points, other.points);
 
     QList<MeasurementEntry> moved{line};
-    moved[0].points = {{6, 6}, {15, 7}};  // by an older program, which does not change our private element
+    // Moved by an older program, which leaves our private element as it is.
+    moved[0].points = {{6, 6}, {15, 7}};
     ExactPoints::Restore(ExactPoints::Write({line, other}), moved);
     EXPECT_EQ(moved[0].points.first(), QPointF(6, 6));
 }

@@ -40,7 +40,7 @@ void write(const QString& path, const QByteArray& content) {
     file.write(content);
 }
 
-// An installation with its language file, and messages that answer by themselves.
+// An installation with its language file. Messages get prepared answers.
 class Steward : public testing::Test {
 protected:
     Steward() {
@@ -69,7 +69,7 @@ protected:
     const std::string m_path = GetConfigurationFile();
 };
 
-// The open window.
+// Steward's window, which is opened at once.
 struct Sheet : CAdminSheet {
     Sheet() { show(); }
 

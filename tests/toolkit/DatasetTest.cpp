@@ -108,7 +108,7 @@ TEST_F(DatasetTest, AFailedSaveLeavesTheOldFile) {
     const Owned<IDcmDataset> dataset = load(file);
     EXPECT_FALSE(save(*dataset, path("no/such/folder.dcm")));
     EXPECT_FALSE(QString::fromUtf16(dataset->GetLastError()).isEmpty());
-    // Dose of 32 bits has no JPEG form.
+    // Dose images have 32 bits, for which JPEG has no form.
     dataset->PutAndInsertUint16(0x0028, 0x0100, 32, 0, true);
     EXPECT_FALSE(save(*dataset, file, jpeg2000Lossless));
     EXPECT_EQ(frameOf(*load(file), 0).size(), std::size_t(ct.columns * ct.rows * 2));

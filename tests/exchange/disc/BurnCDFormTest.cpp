@@ -73,7 +73,7 @@ TEST_F(BurnCDFormTest, BurnsADiscAndCloses) {
     EXPECT_GT(QFileInfo(recorders.image()).size(), 0);
     EXPECT_TRUE(Archive::Instance().UsesOf(phantom.studyUid).isEmpty());
 
-    // The same window again: its disc is written now.
+    // The same window is shown again. Its disc has been written, so nothing fits on it any more.
     form->show();
     const auto* gauge = form->findChild<TCDSize*>();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !gauge->Fits(); }, patience));

@@ -323,7 +323,7 @@ TEST_F(DiscProjectTest, ObjectsThatTheSeriesListLeavesOutComeAlong) {
     const Phantom ct(Phantom::CT);
     const TStudyInfo row = archive.Add(ct);
     DiscOrder order = Order({row});
-    // An object that was never registered, as waveforms of older versions.
+    // An object in the series' folder that was never registered, like the waveforms of older versions.
     const QString folder = QFileInfo(order.studies.first().Series.first().Images.first().ImgFilename).path();
     Phantom extra(Phantom::CT);
     extra.studyUid = ct.studyUid;
