@@ -12,7 +12,7 @@ namespace Burning {
 extern const char* const clientName;
 
 struct BurnData {
-    std::uint64_t context = 0;  ///< the caller's own; comes back with each report
+    std::uint64_t context = 0;  ///< the caller's own number; comes back with each report
     std::string sourceFolder;   ///< its content becomes the disc's root
     std::u16string volumeName;
 };

@@ -344,8 +344,8 @@ private:
         return set->table().character(code);
     }
 
-    // Korean devices often name their set once, in front of the family name only. As ASCII has nothing above
-    // 127, such a set stays in use where the first term is ASCII.
+    // Makes the sets of the first term active again. Korean devices often name their set only once, in front
+    // of the family name. So it stays active when the first term is ASCII, which has nothing above 127.
     void restore() {
         m_low = nullptr;
         if (m_first->kind == Kind::Single || m_first->kind == Kind::DoubleHigh) m_high = m_first;
@@ -444,8 +444,8 @@ CharacterSets::CharacterSets(std::string_view specificCharacterSet) {
 
 namespace {
 
-// Whether a text has control characters. It was then read in the wrong set: others have quotation marks
-// there.
+// Whether a text has control characters. These show that it was read in the wrong set: in others the same
+// bytes are quotation marks.
 bool hasControls(const std::u16string& text) {
     return std::any_of(text.begin(), text.end(), [](char16_t c) { return c >= 0x80 && c < 0xA0; });
 }

@@ -27,8 +27,8 @@ public:
     /// True for UTF-8 ("ISO_IR 192").
     bool isUtf8() const;
 
-    /// Nothing when the bytes do not belong to the character set. An object that names none is read in the
-    /// one that readUnnamedIn has chosen where its bytes fit, else in Windows-1252.
+    /// Nothing when the bytes do not belong to the character set. When an object names no set, its texts are
+    /// read in the one that readUnnamedIn has chosen or, when the bytes do not fit that one, in Windows-1252.
     std::optional<std::string> toUtf8(std::string_view bytes, Text kind = Text::Values) const;
     std::optional<std::u16string> toUtf16(std::string_view bytes, Text kind = Text::Values) const;
     /// For objects that name a wrong set, as many do. A text that does not fit it is read in ISO_IR 100 or,

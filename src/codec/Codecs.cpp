@@ -172,8 +172,8 @@ std::unique_ptr<DcmRepresentationParameter> parameterFor(E_TransferSyntax target
     return std::make_unique<DJ2KRepresentationParameter>(Uint32(options.jpeg2000Ratio));
 }
 
-// DCMTK's codecs multiply the header's numbers in 32 bits, and would write behind their buffers. The pixels
-// of icons are checked, too.
+// Whether the headers of the image and of its icons are free of contradictions. DCMTK's codecs multiply their
+// numbers in 32 bits, and would write behind their buffers.
 bool hasSoundHeaders(DcmDataset& dataset) {
     constexpr std::uint64_t longestValue = 0xFFFFFFFE;
     DcmStack stack;
@@ -225,9 +225,9 @@ void describeGreys(DcmDataset& dataset, int bits, bool isSigned) {
     dataset.putAndInsertUint16(DCM_PixelRepresentation, isSigned);
 }
 
-// DCMTK's lossy encoder maps the range that the header names to 12 bits without a sign. Values that fit into
-// 12 bits stay as they are when the header names these bits; presentation states refer to them. Others are
-// restored by the image's rescale, if it has one. False when neither is possible.
+// Prepares the header for DCMTK's lossy encoder, which maps the range that the header names to 12 bits
+// without a sign. Values that fit into 12 bits stay as they are, since presentation states refer to them.
+// Others are restored by the image's rescale. False when the greys would change.
 bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     constexpr int room = 12;
     const FrameHeader header = Codecs::readFrameHeader(dataset);
@@ -252,8 +252,9 @@ bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
     }
     OFString sopClass;
     dataset.findAndGetOFString(DCM_SOPClassUID, sopClass);
-    const bool isFluoroscopy = sopClass == UID_XRayAngiographicImageStorage ||
-                               sopClass == UID_XRayRadiofluoroscopicImageStorage;  // have no rescale
+    // Images of these two classes have no rescale.
+    const bool isFluoroscopy =
+        sopClass == UID_XRayAngiographicImageStorage || sopClass == UID_XRayRadiofluoroscopicImageStorage;
     if (isFluoroscopy || !dataset.tagExistsWithValue(DCM_RescaleSlope)) return false;
     if (isSigned && stored > room)
         describeGreys(dataset, std::max(int(std::bit_width(magnitudes)) + 1, room), true);
@@ -334,7 +335,8 @@ void Codecs::registerAll() {
     DcmRLEEncoderRegistration::registerCodecs(OFFalse, 0, OFTrue, OFFalse);
     DJEncoderRegistration::registerCodecs(ECC_lossyYCbCr, EUC_never, OFFalse, 0, 0, 0, OFTrue, ESS_444,
                                           OFFalse, OFFalse, 0, 0, 0, 0, 0, 0, 0, 0, OFFalse, OFTrue);
-    // Raw and by line, so that every bit comes back. Cooked encoding crashes at signed images of 12 bits.
+    // Encodes raw and by line, so that every bit comes back. Cooked encoding crashes at signed images of 12
+    // bits.
     DJLSEncoderRegistration::registerCodecs(3, 7, 21, 64, OFFalse, 0, OFTrue, EJLSUC_never, OFFalse,
                                             DJLSCodecParameter::interleaveLine, OFTrue);
 }

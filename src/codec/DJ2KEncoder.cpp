@@ -43,7 +43,7 @@ struct DJ2KEncoderBase::Outcome {
 
 namespace {
 
-// Whether every word is its stored value, with nothing but the sign above it.
+// Whether each word holds nothing but its stored value and, above it, the value's sign.
 template <typename Source>
 bool holdsOnlyValues(Source source, std::size_t samples) {
     source.precision = source.image.bitsStored;

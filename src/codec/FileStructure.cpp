@@ -52,7 +52,7 @@ public:
         return count;
     }
 
-    // False when the end comes first.
+    // Skips bytes. False when the end comes before.
     bool skip(std::uint64_t count) {
         m_passed += count;
         while (true) {
@@ -491,7 +491,8 @@ private:
         return m_in->skip(12);
     }
 
-    // Nothing is cut off when all pixels are there: some writers leave a few bytes behind them.
+    // Reports that the file ends inside an element. When all pixels are there, the file does not count as cut
+    // off: some writers leave a few bytes behind the pixels.
     bool endsInElement() {
         endsEarly("The file ends inside an element");
         if (m_levels.size() == 1 && m_pixels.isComplete()) m_result.isCutOff = false;

@@ -38,7 +38,7 @@ public:
     struct Result {
         Finding finding = Finding::Sound;
         std::string problem;       ///< a few English words; empty when sound and complete
-        std::uint64_t offset = 0;  ///< where in the file; in a deflated one, where in its inflated bytes
+        std::uint64_t offset = 0;  ///< where the problem is; in a deflated file counted in inflated bytes
         std::uint64_t memory = 0;  ///< least size of the parsed object, without values left in the file
         Form form;                 ///< how a sound dataset is encoded
         /// Something is missing that belongs to the object: a length leads outside the file, the file ends

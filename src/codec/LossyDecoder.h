@@ -4,9 +4,10 @@
 #include <dcmtk/dcmdata/dccodec.h>
 #include <dcmtk/dcmdata/dctk.h>
 
-/// Lossy coding can leave values beyond the bits that the header gives them: 4100 where 12 are stored. They
-/// become the ends of the range; cut to their bits, the brightest places would be black. Changes nothing
-/// where the code stream has no more bits than the header says, and where an overlay lies in the upper ones.
+/// Limits values to the range that the header's stored bits can hold. Lossy coding can leave larger ones:
+/// 4100 where 12 bits are stored. Merely cut to their bits, the brightest places would be black. Changes
+/// nothing where the code stream has no more bits than the header says, and where an overlay lies in the
+/// upper bits.
 void LimitToStoredBits(DcmItem& image, DcmPixelSequence& stream, void* samples, std::size_t bytes);
 
 /// A decoder for one lossy syntax that applies LimitToStoredBits to what it decodes.

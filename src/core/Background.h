@@ -51,7 +51,7 @@ void TellForgottenFailure(const QString& problem);
 
 /// Does `work` in another thread and hands its WorkOutcome to `use` in the thread of `owner`, from which this
 /// is called. `use` is not called when the owner has been deleted by then. QFuture::then() with a context is
-/// no substitute: it looks for the context in the other thread, while that may be deleting itself. Work
+/// no substitute: it uses the context in the other thread, while the context may be deleting itself. Work
 /// without a result gives a std::monostate.
 template <class Work, class Use>
 void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Workers(), int priority = 0) {

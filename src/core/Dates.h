@@ -24,7 +24,8 @@ public:
     /// Reads what a person has typed into a date field: what StrToDate reads, and digits alone, "24122025"
     /// and "241225" in the locale's order, "20251224" in any.
     std::optional<QDate> TypedDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
-    /// "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is no local time.
+    /// Reads a time: "9:05", "09:05:07", "09:05:07.250", "9:05 PM". A text without separators ("101112") is
+    /// no local time.
     std::optional<QTime> StrToTime(const QString& text) const;
 
     QString ShortMonthName(int month) const;

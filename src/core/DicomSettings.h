@@ -73,9 +73,9 @@ public:
 
     QStringList GetArchiveNames() const;        ///< nodes that can be queried
     QStringList GetReceivingNodeNames() const;  ///< nodes that objects can be sent to
-    void GetQueryableNodeNames(
-        QStringList* nodeNames) const;                   ///< GetArchiveNames into a list, unless that is null
-    bool NodeCanReceive(const QString& nodeName) const;  ///< whether any node of that name can
+    /// Replaces the list by GetArchiveNames. Null is ignored.
+    void GetQueryableNodeNames(QStringList* nodeNames) const;
+    bool NodeCanReceive(const QString& nodeName) const;  ///< whether objects can be sent to it
 
     /// Reads the file again; without a file the lists stay. Unsaved changes are lost, and pointers into the
     /// lists become invalid.

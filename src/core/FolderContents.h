@@ -11,12 +11,12 @@
 inline const char* const LocalDatabaseName = "Tessaro_Database.db";
 
 bool SafeDirectoryExists(const QString& folder);
-/// Creates missing parents too. False, and a line in the log, when that fails.
+/// Creates a folder, and missing ones above it. False, and a line in the log, when that fails.
 bool CreateDirectoryLogged(const QString& folder);
 
-/// The path of the folder's entry with one of these names, tried in this order. Discs are mounted with names
-/// in other letters than those written down: case does not count, but an exact match comes first. Empty when
-/// there is none.
+/// The path of the folder's entry with one of these names, tried in this order. An exact match comes first,
+/// but case does not count, since a mounted disc can show its names in another case. Empty when there is
+/// none.
 QString FindEntryIgnoringCase(const QString& folder, const QStringList& names);
 
 /// Appends the full paths of the folder's files and folders.

@@ -71,7 +71,7 @@ private:
         QString header;  ///< its line; null for the lines before the first section
         QString name;
         std::vector<Line> lines;
-        QHash<QString, qsizetype> index;  ///< by key without case: the first line that has it
+        QHash<QString, qsizetype> index;  ///< the number of each key's first line; case is ignored
     };
 
     struct Change {

@@ -95,7 +95,7 @@ public:
     QString GetSettingsIniPath() const { return CommonAppDataDir() + "Settings.ini"; }
     /// Settings.ini in an installation for one user, else a file of the user's own.
     QString GetPersonalIniPath() const;
-    QString LogFileName() const;  ///< of today
+    QString LogFileName() const;  ///< today's log file
     QString LogFilePath() const { return LogDir() + LogFileName(); }
 
 private:

@@ -35,7 +35,7 @@ void ShellExecuteAndWait(const QString& folder, const QString& fileName, const Q
     QObject::connect(process.get(), &QProcess::errorOccurred, &loop, &QEventLoop::quit);
     process->start(file, arguments);
     if (process->state() != QProcess::NotRunning) loop.exec();
-    // This application is closing. The program goes on, which it would not if its object were destroyed.
+    // This application is closing. The program goes on, since its object is not destroyed.
     if (process->state() != QProcess::NotRunning) process.release();
 }
 

@@ -13,8 +13,9 @@ bool IsProcessRunning(const QString& exeName);
 /// Ends all processes that IsProcessRunning finds.
 void TerminateProcessesByName(const QString& exeName);
 
-/// Starts a program and comes back when it has ended, could not be started or this application is closing; it
-/// runs on in the last case. Events are handled meanwhile: the caller's own command must be disabled.
+/// Starts a program and returns when it has ended or could not be started. When this application is closing,
+/// it returns at once, and the program runs on. Events are handled meanwhile, so the caller's own command
+/// must be disabled.
 void ShellExecuteAndWait(const QString& folder, const QString& fileName, const QStringList& arguments);
 
 quint64 GetAvailablePhysicalMemoryMB();

@@ -49,9 +49,9 @@ public:
     void SetValue(const QVariant& value) const;
 
     void Read(const IniFile& file, const QString& section) const;
-    /// Writes the field's value. When the file has the key already, that is done only if the value is no
-    /// longer `before`, the one last read or written here: the file's own may be newer. An invalid `before`
-    /// differs from every value.
+    /// Writes the field's value. An existing key is replaced only when the field has changed since `before`,
+    /// the value last read or written here: the file's own value may be newer. An invalid `before` differs
+    /// from every value.
     void Write(IniFile& file, const QString& section, const QVariant& before = {}) const;
 
 private:

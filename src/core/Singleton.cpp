@@ -12,7 +12,7 @@ struct Entry {
 };
 
 struct Registry {
-    std::recursive_mutex lock;  // an Initialize asks for other singletons
+    std::recursive_mutex lock;  // recursive, since Initialize can ask for other singletons
     std::vector<Entry> entries;
 };
 

@@ -171,7 +171,8 @@ void SplitToStrings(QStringList& list, const QString& text, QChar separator) {
 
 namespace {
 
-// Ordinary wildcards, except that a "?" also fits behind the end. Goes back to the last "*" on a difference.
+// Compares a text with a pattern of ordinary wildcards, except that a "?" also fits behind the end. On a
+// difference it goes back to the last "*".
 bool matchesComponent(QStringView pattern, QStringView text) {
     qsizetype p = 0, t = 0, star = -1, starText = 0;
     while (t < text.size()) {

@@ -59,7 +59,8 @@ QString textOfBytes(const QByteArray& bytes) {
 
 QByteArray bytesOfText(const QString& text) {
     const QByteArray bytes = fitsLatin1(text) ? text.toLatin1() : text.toUtf8();
-    // A few texts would be read back as others. A byte-order mark in front says that these are UTF-8.
+    // A few texts would be read back as others. They are stored in UTF-8 with a byte-order mark, which tells
+    // how to read them.
     return textOfBytes(bytes) == text ? bytes : (QChar(0xFEFF) + text).toUtf8();
 }
 

@@ -35,7 +35,7 @@ public:
     void SetNewStudyDate(const QDate& date) { m_newStudyDate = date; }
 
     void Learn(const TdcmHdrObj& header);
-    /// `header` has been read from the same file. Throws Error.
+    /// Makes the dataset anonymous. `header` has been read from the same file. Throws Error.
     void Apply(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
     /// Whether an element tells of the former patient after a correction has given the images to another one.
@@ -53,7 +53,7 @@ private:
 
     Names m_names;
     QDate m_studyDate, m_newStudyDate;
-    QSet<QString> m_words;       ///< words of names
+    QSet<QString> m_words;       ///< words of the names that texts must not hold
     QSet<QString> m_identities;  ///< IDs, telephone numbers, the date of birth in its usual forms
     QSet<QString> m_birthDates;
 };

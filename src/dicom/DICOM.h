@@ -25,8 +25,8 @@ public:
     static TDICOM* GetInstance(const QString& dllpath = {},
                                const QString& dllname = QStringLiteral("tolvane.dll"));
 
-    /// Sets the character set of the module's datasets that name none. Only ReadUnnamedTextsIn
-    /// (EncodedTexts.h) calls it: use that one.
+    /// Tells the module in which character set to read datasets that name none. Call the function of the same
+    /// name in EncodedTexts.h instead, which also tells the rest of the program.
     static void ReadUnnamedTextsIn(const QString& characterSet);
 
     /// Each new object has to be deleted by its Free().

@@ -19,7 +19,7 @@ bool GetTagString(IDcmDataset& dataset, TTagArray tag, QString& value) {
         value = QString::fromUtf16(text);
         return true;
     }
-    // Archives name another character set than they use: a name with wrong letters is better than none.
+    // Some archives name a wrong character set. A name with wrong letters is better than none.
     const char* bytes = nullptr;
     if (!dataset.FindAndGetAnsiString(quint16(tag.Group), quint16(tag.Element), bytes, false) || !bytes)
         return false;

@@ -14,7 +14,7 @@ public:
     /// it.
     std::function<void(const QString& message)> OnNotification;
 
-    /// Modality text of a storage SOP class; "OT" for every UID without one.
+    /// The modality that belongs to a storage SOP class; "OT" for any other UID.
     static QString GetModFromSOPClass(const QString& sopClassUid);
 
 protected:

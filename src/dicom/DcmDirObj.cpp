@@ -366,7 +366,7 @@ bool TdcmDirObj::WriteToFile(const QString& fileName) {
     collect(m_root);
     RecordSequence()->ArrangeItems(records);
 
-    // Each record's length is final once these elements exist, whatever numbers they hold later.
+    // Adds the elements for offsets before the offsets are known, so that each record gets its final length.
     qint64 recordsLength = 0;
     for (TdcmHdrObj* record : records) {
         record->AddTag(nextRecord, "0");

@@ -20,8 +20,8 @@
 class TdcmDirObj : public TdcmBaseObj {
 public:
     void Clear();
-    /// False, after a notification, when the file is no DICOMDIR. One with damaged offsets gives what can be
-    /// reached.
+    /// Reads a DICOMDIR. False, after a notification, when the file is none. Of a DICOMDIR with damaged
+    /// offsets it reads the records that can be reached.
     bool LoadFromFile(const QString& fileName);
     /// Adds the records of one DICOM file. referencedFileId tells where it lies as seen from the DICOMDIR,
     /// with "\" between folders. What the object lacks is invented, with a notification; without its UIDs it

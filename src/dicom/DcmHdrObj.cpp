@@ -11,7 +11,7 @@
 
 namespace {
 
-// In the dictionary these are signed, but they are pixel values: their sign is that of the pixels.
+// Whether the element holds a pixel value. It is signed when the pixels are, whatever the dictionary says.
 bool isPixelValue(TTagArray tag) {
     return tag.Group == 0x0028 && ((tag.Element >= 0x0106 && tag.Element <= 0x0111) ||
                                    tag.Element == 0x0120 || tag.Element == 0x0121 || tag.Element == 0x3002);

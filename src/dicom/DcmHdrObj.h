@@ -57,7 +57,7 @@ public:
     void SetMultiFrameReadFirstSliceOnly(bool on);
     bool MultiFrameShortened() const;
     qint64 ImageOffset() const;  ///< where the value of Pixel Data begins in the file
-    qint64 ImageSize() const;    ///< the length of that value; 0 for compressed images
+    qint64 ImageSize() const;    ///< bytes of Pixel Data in the file; 0 for compressed images
 
     /// The toolkit's dataset with the same file, opened on first use; null without the toolkit. Stays with
     /// this object and belongs to the thread that uses it.
@@ -92,7 +92,7 @@ public:
     bool ConvertCharacterSet(const QString& characterSet);
     /// Adds or finds a sequence; null when the tag holds a plain element.
     TdcmHdrObj* AddSequence(TTagArray tag, const QString& description = {}, const QString& name = {});
-    /// Appends an item to a sequence. Null when this object is none.
+    /// Appends an item to this sequence. Null when this object is no sequence.
     TdcmHdrObj* AddItem();
     /// Copies all elements, sequences and items of another object over those of this one.
     void AddTags(const TdcmHdrObj& source);
@@ -211,8 +211,8 @@ public:
     bool GetEnhSliceThickness(int frame, QString& value) const;
     bool GetEnhWinCen(int frame, double& width, double& center) const;
     bool GetEnhSlopeInt(int frame, double& slope, double& intercept) const;
-    /// Distance of two planes in tenths of a millimetre, and that of each plane from the origin along its
-    /// normal.
+    /// Returns the distance of two planes in tenths of a millimetre. `distance1` and `distance2` become the
+    /// distances of the planes from the origin along their normals.
     static double CalcDistanceBetweenSlices(const QString& orientation1, const QString& orientation2,
                                             const QString& position1, const QString& position2,
                                             double& distance1, double& distance2);

@@ -100,7 +100,7 @@ const RecordKind& kindOf(const QString& sopClassUid) {
         {"TRACT", {"66.6"}, labelled},
         {"VALUE MAP", {"67"}, labelled},
         {"STEREOMETRIC", {"77.1.5.3"}, {}},
-        // With the number of frames a viewer knows a film without reading its file.
+        // The number of frames tells a viewer that a file is a film, without reading it.
         {"IMAGE", {""}, {{{0x0008, 0x0008}, Otherwise::Empty}, {{0x0028, 0x0008}, Otherwise::Nothing}}},
     };
     const QString name =
@@ -305,7 +305,7 @@ void DirectoryRecords::FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise)
     }
 }
 
-// Adds when a report was verified last, and the content items that belong to its title.
+// Adds the time when a report was last verified, and the content items that belong to its title.
 void DirectoryRecords::FillReportKeys(TdcmHdrObj& record) {
     const TdcmHdrObj* observer = m_dataset.GetSubSequenceItem({0x0040, 0xA073}, 1);
     if (observer && m_dataset.ReadTagValue(0x0040, 0xA493) == "VERIFIED")

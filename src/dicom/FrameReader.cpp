@@ -234,8 +234,8 @@ struct ColourTables {
 
     ColourTables() {
         for (int i = 0; i < 256; ++i) {
-            // The standard puts the zero at 128, DCMTK at 127.5: between them no sample differs by more than
-            // a level from either.
+            // The standard puts zero at 128, DCMTK at 127.5. With a value between them no sample differs by
+            // more than one level from either.
             const double difference = i - 127.75;
             red[i] = int(std::nearbyint(1.4022 * difference));
             blue[i] = int(std::nearbyint(1.771 * difference));

@@ -11,11 +11,11 @@ class HeaderReader {
 public:
     struct Options {
         bool readPixelData = false;   ///< keep pixel data in the tree, not only their place
-        bool firstFrameOnly = false;  ///< of uncompressed frames keep the first one
+        bool firstFrameOnly = false;  ///< keep only the first of several uncompressed frames
         bool endsAtPixels = false;    ///< stop at pixel data that are not kept
     };
     struct PixelPlace {
-        /// where the value begins in the file; 0 without pixel data and in deflated files
+        /// where the pixel data begin in the file; 0 without pixel data and in deflated files
         qint64 offset = 0;
         qint64 size = 0;
         bool shortened = false;

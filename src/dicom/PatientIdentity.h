@@ -39,8 +39,8 @@ bool AreOneOnDisc(const PatientIdentity& a, const PatientIdentity& b);
 bool AreNamesakes(const PatientIdentity& a, const PatientIdentity& b);
 
 /// A word or part of a name in one form for all its spellings: "MULLER" for "Müller" and "Mueller", "OCONNOR"
-/// for "O'Connor". In capitals, without accents, apostrophes, hyphens, dots and blanks. Up to three letters
-/// keep an "E" at their end: "Noé" is not "No". "*", "?" and what could not be read stay.
+/// for "O'Connor". In capitals, without accents, apostrophes, hyphens, dots and blanks. A form of up to three
+/// letters keeps an "E" at its end: "Noé" is not "No". "*", "?" and what could not be read stay.
 QString ComparableWord(const QString& word);
 
 /// "MULLER^HANS" for "Müller, Hans, Dr." and for "Mueller^Hans=...": family and given name in the first

@@ -36,7 +36,8 @@ QByteArray fragmentOf(const TdcmHdrObj& header, int frame) {
         (!isTrue || offset(frame) <= offset(frame - 1) || !file.seek(file.pos() + offset(frame))))
         return {};
     const QByteArray bytes = readItem();
-    // A frame can have several fragments. With JPEG's end mark this one is the whole frame.
+    // A frame can have several fragments. This fragment is a complete frame when JPEG's end mark is at its
+    // end.
     return isRle || bytes.last(std::min<qsizetype>(4, bytes.size())).contains("\xFF\xD9") ? bytes
                                                                                           : QByteArray();
 }

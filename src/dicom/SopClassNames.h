@@ -2,5 +2,6 @@
 
 #include <QString>
 
-/// The keyword of a SOP class, transfer syntax or other well-known UID; the UID itself when it has none here.
+/// The keyword of a SOP class, transfer syntax or other well-known UID; the UID itself when the table lacks
+/// it.
 QString SOPClassUIDToName(const QString& uid);

@@ -7,11 +7,11 @@
 /// files that an administrator sets.
 class MachineSettings {
 public:
-    /// The key under which the suite's own values stand.
+    /// The key under which the suite's own values are stored.
     static const QString productKey;
 
-    /// The stored text. "ConfigurationPath" and "ApplicationPath" have working answers when nothing is
-    /// stored; every other absent value is empty.
+    /// The stored text. "ConfigurationPath" and "ApplicationPath" have defaults; every other absent value is
+    /// empty.
     static QString value(const QString& key, const QString& name);
 
     /// The path of an outside program. In an installation for one user it is `inSettings`, from the viewer's

@@ -6,14 +6,13 @@
 namespace Messages {
 
 // Mailbox classes, and who opens them.
-inline constexpr char studyBrowser[] = "TStudyBrowserForm";    ///< viewer: new studies, bring to front
-inline constexpr char viewerForm[] = "TViewerForm";            ///< viewer: bring to front
-inline constexpr char risInterface[] = "TOrvHisRisInterface";  ///< viewer: command lines, calls of a RIS
-inline constexpr char risNotification[] =
-    "TOrvRISInterfaceDLL";                                  ///< outside RIS interface: notices of the viewer
-inline constexpr char importForm[] = "Tessaro-Import2Dcm";  ///< viewer's import window: answers of Brisk
-inline constexpr char scanner[] = "Tessaro-BriskWM";        ///< Brisk
-inline constexpr char dictation[] = "Tessaro-MurmelWM";     ///< Murmel
+inline constexpr char studyBrowser[] = "TStudyBrowserForm";       ///< viewer's mailbox for news of studies
+inline constexpr char viewerForm[] = "TViewerForm";               ///< viewer's mailbox for bringToFront
+inline constexpr char risInterface[] = "TOrvHisRisInterface";     ///< viewer's mailbox for calls of a RIS
+inline constexpr char risNotification[] = "TOrvRISInterfaceDLL";  ///< a RIS interface's mailbox for notices
+inline constexpr char importForm[] = "Tessaro-Import2Dcm";        ///< import window's mailbox for Brisk
+inline constexpr char scanner[] = "Tessaro-BriskWM";              ///< mailbox of the scan program Brisk
+inline constexpr char dictation[] = "Tessaro-MurmelWM";           ///< mailbox of the dictation program Murmel
 
 // Message numbers. Texts travel as UTF-16 bytes, their length in units as first integer.
 inline constexpr quint32 copyData = 74;  ///< a record of the RIS interface
@@ -22,7 +21,7 @@ inline constexpr quint32 copyData = 74;  ///< a record of the RIS interface
 inline constexpr quint32 commandLine = 1125;
 inline constexpr int callHasOpened = 1;
 inline constexpr quint32 imageReceived = 1126;    ///< calling AE title of a received image
-inline constexpr quint32 startComplete = 1324;    ///< end of the viewer's start-up, to itself
+inline constexpr quint32 startComplete = 1324;    ///< the viewer tells itself that it has started
 inline constexpr quint32 studyRegistered = 1627;  ///< JSON list of images by their UIDs; empty: refresh
 inline constexpr quint32 scan = 1725;
 inline constexpr quint32 selectSource = 1726;
@@ -38,10 +37,10 @@ inline constexpr char callVariable[] = "TESSARO_CALL";
 inline constexpr QChar callSeparator{0x1F};
 
 // Pipes, each served by the program named.
-inline constexpr char scannerPipe[] = "ViewTwainScannerPipe";  ///< Brisk
-inline constexpr char dictationPipe[] = "ViewVoicePipe";       ///< Murmel
+inline constexpr char scannerPipe[] = "ViewTwainScannerPipe";  ///< served by the scan program Brisk
+inline constexpr char dictationPipe[] = "ViewVoicePipe";       ///< served by the dictation program Murmel
 inline constexpr char statusPipe[] = "Quorin";                 ///< Quorin: messages of statusPipeSize bytes
-inline constexpr char robotPipe[] = "RobotPipe";               ///< the disc robot's service
+inline constexpr char robotPipe[] = "RobotPipe";               ///< served by the disc robot
 inline constexpr int statusPipeSize = 520;
 
 // Locks.

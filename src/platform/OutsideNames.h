@@ -13,8 +13,8 @@ public:
     static bool isValidUID(const QString& uid);
     static bool isValidUID(const char* uid) { return isValidUID(std::string_view(uid)); }
 
-    /// The text as root of new UIDs, without a final dot. Empty when it is none, or leaves no room for the
-    /// numbers behind it.
+    /// The text as root of new UIDs, without a final dot. Empty when it is no valid root, or leaves no room
+    /// for the numbers behind it.
     static std::string uidRoot(std::string_view text);
 
     /// Whether the name is one plain component: not empty, no separator, no control character, not dots

@@ -58,8 +58,8 @@ void giveToServiceAccount(QProcess& process) {
     process.setProgram("setpriv");
 }
 
-// The process that holds the service's lock, 0 when none does. A number read from a file could belong to
-// anybody.
+// The process that holds the service's lock; 0 when none does. The lock knows it for certain: a number in a
+// file could by now belong to another process.
 pid_t livingProcess(const QString& name) {
     const int file = open(QFile::encodeName(lockFile(name)).constData(), O_RDWR | O_CLOEXEC);
     if (file < 0) return 0;

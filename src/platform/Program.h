@@ -18,8 +18,8 @@ public:
     static qint64 start(const QString& name, const QStringList& arguments = {}, QString* error = nullptr,
                         const QString& workingFolder = {});
 
-    /// Starts a prepared QProcess in the same way. It inherits no open files and connections: an archive
-    /// would wait for a connection that nobody reads any more.
+    /// Starts a prepared QProcess like start(). It inherits no open files and connections: an archive would
+    /// wait for a connection that nobody reads any more.
     static bool startAlone(QProcess& process, qint64* number);
 
     /// The process number of a running instance that belongs to this user, other than this process; 0 when

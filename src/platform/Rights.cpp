@@ -67,7 +67,7 @@ bool Rights::makePersonalFolder(const QString& folder) {
     if (mkdir(name.constData(), S_IRWXU) != 0 && errno == ENOENT && makePersonalFolder(above))
         mkdir(name.constData(), S_IRWXU);
     chmod(name.constData(), S_IRWXU);
-    // An earlier version gave the folders above to the group of all users.
+    // An earlier version gave the folders above to the group of all users, so they are closed again.
     if (above.startsWith(QDir::homePath() + '/') && serviceAccount() &&
         QFileInfo(above).groupId() == serviceAccount()->group)
         makePersonalFolder(above);

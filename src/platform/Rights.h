@@ -22,9 +22,9 @@ public:
     /// Opens a lock's file, and makes it when it is missing. Returns -1, with errno set, when that fails.
     static int openLock(const QString& file);
 
-    /// From now on this thread, and those that it starts, open files as the service account when root has
-    /// started the program in a machine-wide installation: no link in the data folder leads root out of it.
-    /// Programs that it starts are root's again. False when that cannot be done.
+    /// When root has started the program in a machine-wide installation, this thread and those that it starts
+    /// open files as the service account from now on. So no link in the data folder leads root out of it.
+    /// Programs that the thread starts are root's again. False when that cannot be done.
     static bool leaveRoot();
     /// Opens files as root again while the object lives. Only for files that belong to the system.
     class AsRoot {

@@ -13,12 +13,12 @@ struct ServiceDescription {
     QString displayName;
     QString description;
     QString program;           ///< absolute path, started without arguments
-    QStringList folders = {};  ///< folders that it works in; it starts when their discs are there
+    QStringList folders = {};  ///< the service works in them, and starts when their discs are there
 };
 
-/// Services of the operating system: programs that run without a user. Under systemd they are units, of the
-/// machine or of the user as the installation is; elsewhere, and in every installation under TESSARO_ROOT, a
-/// supervisor of our own keeps them with the same behaviour.
+/// Services of the operating system: programs that run without a user. Under systemd they are units of the
+/// machine or of the user, depending on the installation. Elsewhere, and in every installation under
+/// TESSARO_ROOT, a supervisor of our own keeps them with the same behaviour.
 ///
 /// An operation that fails answers false and leaves a number in error(). To be used by one thread at a time;
 /// calls can take seconds.

@@ -12,10 +12,11 @@ class SharedFolder {
 public:
     /// Whether the path is below the shared data folder; always false in an installation for one user.
     static bool holds(const QString& path);
-    /// open(2) for any path. Below the shared folder it fails when the file or a folder above it is a user's
-    /// link.
+    /// Opens any path like open(2). Below the shared folder it fails when the file or a folder above it is a
+    /// user's link.
     static int open(const QString& path, int flags, mode_t mode = 0);
-    /// Opens a file that is written in place, with the same protection. `mode` is Append or ReadWrite.
+    /// Opens a file that is written in place, and follows no more links than the other open(). `mode` is
+    /// Append or ReadWrite.
     static bool open(QFile& file, QIODevice::OpenMode mode);
 };
 

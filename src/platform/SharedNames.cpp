@@ -14,7 +14,7 @@
 
 namespace {
 
-// Each name has a byte of its own, far behind the end of the empty file.
+// The byte that stands for a name in the lock file. It is far behind the end of the empty file.
 struct flock byteOf(const QString& name, short type) {
     const QByteArray hash = QCryptographicHash::hash(name.toUtf8(), QCryptographicHash::Sha256);
     struct flock region = {};

@@ -15,8 +15,8 @@ public:
     /// Marks a name as used. Uses are not counted: one Release ends them all. Waits up to ten seconds for
     /// another program that has claimed the name.
     void Use(const QString& name);
-    /// Call before the thing is deleted. False when others use it. After true nobody can begin to use it
-    /// until this object calls Use or Release.
+    /// Call before the named thing is deleted. False when others use it. After true nobody can begin to use
+    /// it until this object calls Use or Release.
     bool Claim(const QString& name);
     void Release(const QString& name);
     /// Whether others than this object use or claim the name.

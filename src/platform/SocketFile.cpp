@@ -14,7 +14,7 @@ namespace {
 
 constexpr int longestSocketPath = 106;
 constexpr int lockWaitMs = 5000;
-constexpr char socketLock[] = "Sockets";  // between binding and listening a socket looks like a dead one
+constexpr char socketLock[] = "Sockets";  // held from binding to listening: a socket looks dead meanwhile
 
 }  // namespace
 

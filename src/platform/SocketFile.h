@@ -15,12 +15,12 @@ public:
 
     /// The name to listen on or to connect to.
     QString name() const;
-    /// The file itself.
+    /// The path of the socket's file.
     const QString& path() const { return m_path; }
 
     /// Makes `server` listen here. A file that a crashed program left is replaced, a living server never.
     bool listen(QLocalServer& server, QString* error);
-    /// Whether a living program listens here. A file without one is removed.
+    /// Whether a living program listens here. The file that a dead one has left is removed.
     bool isServed();
 
 private:

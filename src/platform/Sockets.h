@@ -7,13 +7,13 @@ class Sockets {
 public:
     /// Wakes a thread that waits for data: the peer seems to have closed the connection. Writing still works.
     static void endReading(int socket);
-    /// Wakes threads that read or write.
+    /// Ends a connection in both directions, which wakes the threads that read or write.
     static void endAll(int socket);
     static void close(int socket);
 
-    /// endAll for each TCP connection of this process, also those that are still being opened, when the
-    /// process is about to end. Listening sockets stay. A thread may be just about to connect, so repeat the
-    /// call until all threads have ended.
+    /// Ends each TCP connection of this process like endAll, also those that are still being opened.
+    /// Listening sockets stay. For a process that is about to end. A thread may be just about to connect, so
+    /// repeat the call until all threads have ended.
     static void endAllConnections();
 
     /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of

@@ -14,13 +14,14 @@ bool isMissing(const QString& folder);
 /// The text for the user when a folder is missing.
 QString missingText(const QString& folder);
 
-/// Marks and notes a folder that is used from now on. False when it cannot be written.
+/// Puts the hidden file into a folder that is used from now on, and notes the folder. False when that fails.
 bool mark(const QString& folder);
-/// Whether the hidden file is there: for a folder that this process has marked, and quicker than isMissing.
+/// Whether a folder still has the hidden file. Quicker than isMissing, but only for folders that this process
+/// has marked.
 bool isMarked(const QString& folder);
-/// Removes a folder from the notes, so that the next program may begin with an empty one.
+/// Removes a folder from the noted ones, so that the next program may begin with an empty folder.
 void forget(const QString& folder);
-/// The noted folders, the latest last.
+/// The folders that mark() has noted, the latest last.
 QStringList noted();
 
 }  // namespace StorageFolders

@@ -80,7 +80,7 @@ QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
     QByteArray text =
         "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") + "\nAfter=network.target\n";
     for (const QString& folder : service.folders) text += "RequiresMountsFor=" + quoted(folder) + "\n";
-    // The pause is longer than the time in which a few failures would make systemd give up.
+    // RestartSec is so long that systemd does not give up after a few failures.
     text +=
         "\n[Service]\nType=notify\nRestart=on-failure\nRestartSec=10\nExecStart=" + quoted(service.program) +
         "\nEnvironment=" + ServiceHost::marker + "=" + service.name.toUtf8() + "\n";

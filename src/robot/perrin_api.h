@@ -11,7 +11,7 @@
 enum RobotResult : std::int32_t {
     robotSent = 1,
     robotNoLogonServer = 3,
-    robotNotReached = 4,  ///< or a missing argument, or a folder of more than 260 characters
+    robotNotReached = 4,  ///< also for a missing argument, or a folder of more than 260 characters
     robotWriteFailed = 6
 };
 

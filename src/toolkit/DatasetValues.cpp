@@ -3,7 +3,7 @@
 
 namespace {
 
-// Private elements have no value representation in the dictionary; an existing one keeps its own.
+// Private elements have no value representation in the dictionary, so an existing element keeps its own.
 DcmTag tagFor(DcmItem& holder, std::uint16_t group, std::uint16_t element) {
     DcmTag tag(group, element);
     DcmElement* existing = nullptr;
@@ -29,7 +29,8 @@ using PutInserted = OFCondition (DcmItem::*)(const DcmTag&, Value, unsigned long
 template <typename Value>
 using PutValue = OFCondition (DcmElement::*)(Value, unsigned long);
 
-// Writes one value. DCMTK's insertion makes a new element, and the existing one can hold other values, too.
+// Writes one value. DCMTK's insertion makes a new element, and would lose the other values of the existing
+// one.
 template <typename Value>
 OFCondition putValue(DcmItem& holder, PutInserted<Value> insert, PutValue<Value> put, const DcmTag& tag,
                      Value value, std::uint32_t position, bool replaceOld) {

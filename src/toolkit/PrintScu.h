@@ -35,7 +35,7 @@ private:
     bool converse(Request& request, const Peer& peer);
     /// Whether the printer did what it was asked. `sent`: the values that it may have refused.
     bool judge(Request& request, const std::optional<PrinterMessages::Answer>& answer, DcmItem& sent);
-    /// The steps, each true when the printer did it.
+    /// The steps of a print. Each is true when the printer did what it was asked.
     bool run(Request& request, PrinterMessages& printer);
     bool checkPrinter(Request& request, PrinterMessages& printer);
     bool createFilm(Request& request, PrinterMessages& printer);

@@ -210,14 +210,14 @@ std::vector<Association::Accepted> StoreScu::bestFirst(const Association& associ
     const auto rank = [&](const Association::Accepted& context) {
         return std::find(order.begin(), order.end(), context.transferSyntax) - order.begin();
     };
-    // A syntax that was proposed for other files could be a lossy one: never convert into it unasked.
+    // Leaves out syntaxes that were only proposed for other files: they could be lossy.
     std::erase_if(contexts, [&](auto& context) { return rank(context) == std::ssize(order); });
     std::stable_sort(contexts.begin(), contexts.end(), [&](auto& a, auto& b) { return rank(a) < rank(b); });
     return contexts;
 }
 
 // Brings the object into the context's syntax. When the conversion changes the object's class, `context`
-// becomes one of the new class.
+// becomes a context of the new class.
 bool StoreScu::prepare(const Association& association, DcmFileFormat& object,
                        Association::Accepted& context) const {
     DcmDataset& dataset = *object.getDataset();

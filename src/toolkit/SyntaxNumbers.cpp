@@ -11,7 +11,7 @@ struct Row {
 constexpr Row rows[] = {
     {0, 3, EXS_LittleEndianImplicit}, {4, 23, EXS_JPEGProcess1}, {24, 29, EXS_JPEGLSLossless}};
 
-// Added to DCMTK's number of every other syntax. Callers only hand such a number back.
+// For a syntax outside the table this is added to DCMTK's number. Callers only hand such a number back.
 constexpr int others = 1000;
 
 }  // namespace

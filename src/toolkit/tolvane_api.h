@@ -346,7 +346,7 @@ IDcmPrintScu* CreatePrintScu();
 /// not fit gives false.
 bool ConvertSR2Html(const char16_t* inputDcmFile, char16_t* output, int* len, const char16_t* cssFile,
                     int readFlags, int renderFlags);
-/// Writes the same page into a UTF-8 file; no file stays after a failure.
+/// Writes a structured report as an HTML page into a UTF-8 file; no file stays after a failure.
 bool ConvertSR2HtmlFile(const char16_t* inputDcmFile, const char16_t* outputHtmlFile, const char16_t* cssFile,
                         int readFlags, int renderFlags);
 

@@ -51,7 +51,7 @@ std::uint16_t crcOf(std::span<const std::byte> bytes) {
     return crc;
 }
 
-/// A descriptor: its tag, which guards the body, and the body.
+/// A descriptor: its tag, which has a checksum of the body, and the body.
 Bytes tagged(Tag tag, std::uint32_t location, const Bytes& body) {
     Bytes head;
     head.u16(tag).u16(2);

@@ -172,7 +172,7 @@ private:
         const std::set<std::uint32_t> pieces =
             piecesToCheck(m_format.m_verification, m_source.leadingBlocks(), std::uint32_t(expected.size()));
         tell(WriteStep::Verifying);
-        // Taken anew, the drive reads the disc and not what it remembers of the writing.
+        // Takes the drive anew, so that it reads the disc and not what it remembers of the writing.
         const HeldDrive held(*m_format.m_recorder, HeldDrive::Use::Job);
         if (held.code() != succeeded) return held.code();
         std::vector<std::byte> data(DiscFeed::pieceBlocks * blockSize);

@@ -33,7 +33,7 @@ public:
         const bool hasDiscs = bool(listener.discs);
         const Sights now = look(hasDiscs);
         const std::lock_guard lock(m_lock);
-        // Earlier listeners get the differences at the next look, so what they have seen must stay.
+        // With earlier listeners m_seen stays: they get the differences to it at the next look.
         if (m_listeners.empty()) m_seen = now;
         if (hasDiscs && m_discListeners++ == 0)
             for (const auto& [id, sight] : now)
@@ -133,7 +133,7 @@ private:
     }
 
     std::recursive_mutex m_calls;  ///< held while a listener is called
-    std::mutex m_lock;             ///< for everything below
+    std::mutex m_lock;             ///< guards the members below
     std::condition_variable m_wake;
     std::map<int, Listener> m_listeners;
     int m_discListeners = 0;

@@ -25,8 +25,8 @@ std::uint64_t checksumOf(const std::byte* data, std::size_t size) {
     return sum;
 }
 
-/// Notes the end of a libburn thread that takes blocks: the thread has one of these, which is destroyed with
-/// it.
+/// Notes the end of a libburn thread that takes blocks. The thread owns an object of this class, which is
+/// destroyed when the thread ends.
 struct DiscFeed::ThreadEnd {
     DiscFeed* feed = nullptr;
     ~ThreadEnd() {

@@ -70,7 +70,7 @@ Code EraseFormat::eraseMedia() {
     } else if (folder) {
         code = removeImage(*folder);
     } else if (!medium.isBlank) {
-        constexpr int wholeDisc = 0x10000;  // in libburn's measure
+        constexpr int wholeDisc = 0x10000;  // the progress that libburn reports at the end
         held.start([&] { burn::burn_disc_erase(held.drive(), 1); });
         held.waitUntilIdle([&](const burn::burn_progress& progress) {
             if (progress.sector > 0) tell(int(std::int64_t(elapsed()) * wholeDisc / progress.sector));

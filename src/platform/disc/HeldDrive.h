@@ -25,8 +25,8 @@ bool openBurning();
 class HeldDrive {
 public:
     enum class Use {
-        Question,  ///< over in seconds: the next one waits for it
-        Job        ///< a whole burn or erase: others are refused
+        Question,  ///< over in seconds, so the next use waits for it
+        Job        ///< a whole burn or erase; any other use is refused meanwhile
     };
 
     HeldDrive(const Recorder& recorder, Use use);

@@ -42,17 +42,17 @@ struct Medium {
     MediaType type() const;
     /// Whether libburn can write this kind.
     bool isWritable() const;
-    /// Can be written at any place, and is erased by overwriting.
+    /// Whether the disc can be written at any place. It is then erased by overwriting.
     bool isOverwritable() const;
-    /// libburn formats it by itself when it is written for the first time.
+    /// Whether libburn formats the disc by itself when it is written for the first time.
     bool isFormattedByWriting() const;
-    /// Has to be erased as a whole before it is written again.
+    /// Whether the disc has to be erased as a whole before it is written again.
     bool isErasable() const;
 
     /// Reads the facts about the disc in a recorder. Takes the drive for a moment, at worst for ten seconds,
     /// unless the same disc was read before.
     static Code read(const Recorder& recorder, Medium& medium);
-    /// Reads them through a drive that is held already.
+    /// Reads the facts about the disc through a drive that is held already.
     static Code read(const Recorder& recorder, const HeldDrive& held, Medium& medium);
     /// Call after the disc was written, erased or moved, so that read() asks the drive again.
     static void forget(const Recorder& recorder);

@@ -22,11 +22,11 @@ public:
     Recorder(std::string path, char letter) : m_path(std::move(path)), m_letter(letter) {}
     virtual ~Recorder() = default;
 
-    /// The device, or the folder.
+    /// The path of the device, or of the folder that stands for one.
     const std::string& path() const { return m_path; }
     /// Names the recorder as long as it stays connected. No id is the beginning of another.
     std::string id() const { return m_path + ";"; }
-    /// 'D' for the first drive and so on, 0 for the few behind the last letter.
+    /// 'D' for the first drive and so on; 0 when no letter is left.
     char letter() const { return m_letter; }
     /// The path, then the letter as "D:\".
     std::vector<std::string> volumePaths() const;
