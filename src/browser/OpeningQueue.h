@@ -21,7 +21,7 @@ public:
         bool append = false;
         /// Names the patient that another program wants to show, for a notice.
         std::function<QString()> asked;
-        std::function<void()> open;  ///< opens the studies; it calls Waits first
+        std::function<void()> open;  ///< opens the studies, unless Waits keeps them back once more
     };
     /// True when the reader is busy: `open` is called later, unless Clear comes before. A reader who is
     /// writing a report is asked whether the studies may go; when he says no, they stay until it is closed.

@@ -351,7 +351,7 @@ void ProgramStart::End() {
     const bool ended = TDcmNetThreadHandler::Instance().WaitForEnd(10s) && BackgroundRequest::WaitForAll(5s);
     EndWorkers();
     if (ended) return;
-    // A thread that still waits for a node must not outlive what it uses.
+    // The program ends at once, since a thread that still waits for a node must not outlive what it uses.
     TLogger::getInstance()->LogError("Network jobs did not end in time");
     std::quick_exit(0);
 }

@@ -17,8 +17,8 @@ class TSplashScreen;
 class TStudyBrowserForm;
 class TViewerForm;
 
-/// The viewer's start and end, one step after the other. Made when this is the only running viewer and the
-/// application object exists.
+/// Starts and ends the viewer. Make it when this is the only running viewer and the application object
+/// exists.
 class ProgramStart {
 public:
     /// Adds the other windows to the browser, such as settings, import and mail.

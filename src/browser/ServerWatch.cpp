@@ -18,7 +18,7 @@ namespace {
 
 constexpr char source[] = "Server Communication";
 
-// One thread for all calls, so that there are never two at a time.
+// One thread for all calls of the server, so that there are never two at a time.
 QThreadPool& worker() {
     static QThreadPool pool;
     pool.setMaxThreadCount(1);
@@ -39,7 +39,8 @@ ServerWatch::ServerWatch(QObject* parent)
     connect(&TimerServerHeartbeat, &QTimer::timeout, this, &ServerWatch::TimerServerHeartbeatTimer);
 }
 
-// A call under way must not outlive what it uses; starting the server takes some seconds at most.
+// Waits for a call under way, which must not outlive what it uses. Starting the server takes some seconds at
+// most.
 ServerWatch::~ServerWatch() {
     worker().waitForDone();
 }

@@ -57,7 +57,7 @@ void StudyOpening::Open(bool append, bool inMammography) {
     const TArrStudyInfo studies = m_parts.list->TickedStudies();
     if (studies.isEmpty()) return;
     append = append && isShowing;
-    // A retrieve gives up the panel for the next opening; other work does not.
+    // A retrieve gives up the progress panel for the next opening; other work does not.
     const bool panelIsFree = m_parts.local->HasPanel() && !append;
     if (m_parts.local->TakesFilesOver() && !panelIsFree && !m_parts.local->MayBegin()) return;
     const bool replaces = isShowing && !append && !inMammography &&

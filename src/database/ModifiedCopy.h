@@ -65,7 +65,7 @@ public:
     /// texts; the copy is then of no use. `stateName`: the new name of a presentation state's file, when it
     /// has one.
     void Write(const QString& source, const QString& copy, const QString& stateName = {}) const;
-    /// Changes an object in memory, whose header was read from its file, as Write does.
+    /// Changes an object in memory as Write changes a copy. `header`: read from the object's file.
     void Change(const TdcmHdrObj& header, IDcmDataset& dataset) const;
 
 private:

@@ -103,7 +103,7 @@ StudyMarks marksOf(DatabaseFile& file, const QString& study) {
     return marks;
 }
 
-// Gives a study its marks and registration date back. Without a date the new one stays.
+// Gives a study its marks and registration date back. When the marks have no date, the new one stays.
 void restore(DatabaseFile& file, const QString& study, const StudyMarks& marks) {
     if (!marks.isKnown) return;
     (Query(file,

@@ -22,8 +22,8 @@ void enterStudy(DatabaseFile& file, const TStudyInfo& study);
 /// Deletes a patient who has no study. Call within a transaction.
 void removePatientWithoutStudy(DatabaseFile& file, int patient);
 
-/// Makes the rows of a study anew: those of the objects given, and none for what has no file any more. Rows
-/// of other objects stay, and so do the study's marks and registration date. Deletes an empty study.
+/// Makes the rows of these objects of a study anew, and deletes rows whose files have gone. Rows of other
+/// objects stay, and so do the study's marks and registration date. Deletes an empty study.
 void renewStudy(DatabaseFile& file, const QString& studyUid, const QList<PlacedFile>& objects,
                 const ImageBox& box);
 

@@ -19,7 +19,7 @@ TLogger* logger() {
     return TLogger::getInstance();
 }
 
-// Opens the database; on a full disc, with its reserve.
+// Opens the database. On a full disc the reserve is deleted to make room.
 void openDatabase(TSQLiteConnection& connection, const QString& folder) {
     const DiscReserve reserve(folder);
     const auto open = [&] {

@@ -112,7 +112,7 @@ public:
     void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
                                 const QString& OnlyStudy = {});
     QStringList FindStudies(const TStudyKeys& Keys);
-    /// Studies that are not locked and were registered before the day so many days ago.
+    /// Studies that are not locked and were registered more than so many days ago, counted in whole days.
     QStringList GetStudiesForOverflowManagement(int NumberOfDays);
 
     // Studies and series

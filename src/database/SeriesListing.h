@@ -11,7 +11,8 @@ class TSQLiteConnection;
 /// What can be shown of an object.
 enum class ObjectKind { Picture, Report, Nothing };
 
-/// Older presentation objects, waveforms, raw measurements and the like are neither pictures nor reports.
+/// What can be shown of objects of this class. Older presentation objects, waveforms, raw measurements and
+/// the like are neither pictures nor reports.
 ObjectKind kindOfObject(const QString& sopClassUid);
 
 /// One entry of a series list: an object and one of its frames.

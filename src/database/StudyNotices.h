@@ -9,6 +9,7 @@ class StudyNotices : public QObject {
     Q_OBJECT
 
 signals:
-    void changed(QString studyUid);  ///< import, delete, read or lock flag
-    void allChanged();               ///< all rows are to be read again, as after all were deleted
+    /// The study was imported or deleted, or its read or lock flag has changed.
+    void changed(QString studyUid);
+    void allChanged();  ///< all rows are to be read again, as after all were deleted
 };

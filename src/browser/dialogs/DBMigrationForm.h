@@ -9,8 +9,8 @@ class QLabel;
 class QProgressBar;
 class QPushButton;
 
-/// Offers to take over the studies of an older installation and shows how far it is. The program can be
-/// worked with meanwhile.
+/// Offers to take over the studies of an older installation, and shows the progress. The program can be used
+/// meanwhile.
 class TDBMigrationForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -8,8 +8,7 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 
-// The work of several workers. Each takes the next file, places it and adds it to `placed` for the event
-// loop.
+// What several workers share. Each takes the next file, places it and adds it to `placed` for the event loop.
 struct FileTakeOver::Placing {
     struct Item {
         int number;

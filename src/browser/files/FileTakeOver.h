@@ -40,7 +40,7 @@ signals:
     void Progress(int done, int count);
 
 private:
-    struct Placing;  ///< shared with the worker
+    struct Placing;  ///< shared with the workers
     void EnterSome();
 
     QThreadPool m_workers;

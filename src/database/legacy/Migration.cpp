@@ -51,7 +51,8 @@ QStringList filesIn(const QString& folder) {
     return files;
 }
 
-// The files of a study by its tables. Where a table is lost, those in its folder of the image box count.
+// The files that a study has by its tables. Where a table is lost, all files in its folder of the image box
+// count.
 QStringList filesOf(TPACSDatabaseClass& old, const ImageBox& box, const QString& study) {
     QStringList files, series;
     old.getAllSerInstUIDs(study, series, false, false);

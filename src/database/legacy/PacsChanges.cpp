@@ -35,7 +35,7 @@ void TPACSDatabaseClass::SaveTable(const QString& folder, const char* name, cons
     WriteFile(TableFile(folder, name), ContentOf(lines));
 }
 
-// The table as it was stays beside it, as "LRStudy.dir.bak".
+// Writes the study table anew. The former one stays beside it, as "LRStudy.dir.bak".
 bool TPACSDatabaseClass::SaveStudies(const QStringList& lines) const {
     try {
         const QString table = TableFile(m_tables.folder(), studyTable);

@@ -33,7 +33,7 @@ TStudyDirFields ParseStudyDirLine(const QString& line);
 TSeriesDirFields ParseSeriesDirLine(const QString& line);
 TImageDirFields ParseImageDirLine(const QString& line);
 
-/// Marks come after the fields of a study's line.
+/// Whether a study's line has this mark. Marks come after the fields.
 bool HasReadMark(const QString& line);
 bool HasLockMark(const QString& line);
 bool HasPresStateMark(const QString& line);
