@@ -76,7 +76,7 @@ giveToAll() {
 }
 
 # Images or database can be in another folder, perhaps on another disc. They stay there and are given to all users on
-# request. The name could lead elsewhere meanwhile, so all is done in the folder that was entered.
+# request. The name of the folder could lead elsewhere meanwhile, so all is done in the folder that was entered.
 giveOtherFolder() ( # OWNER FOLDER
     answer=
     if ! cd -P "$2" 2>/dev/null; then
@@ -102,8 +102,8 @@ giveOtherFolder() ( # OWNER FOLDER
             "setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- $quoted"
 )
 
-# Makes one user's data those of all, with title and port of his server. They are moved with his rights, in case their
-# name leads elsewhere by now, into a folder that belongs to root afterwards.
+# Gives one user's data to all users, with title and port of his server. The data are moved with his rights, in case the
+# name of their folder leads elsewhere by now. The new folder belongs to root afterwards.
 moveData() {
     local owner=$1 from new pattern folder folders
     from=$(ownData "$owner")
@@ -151,7 +151,7 @@ moveData() {
     done
 }
 
-# A restored backup has lost its owners.
+# The files of a restored backup can belong to another account.
 if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$data" && giveToAll); fi
 
 if [ ! -e "$data" ]; then

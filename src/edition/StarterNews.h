@@ -4,5 +4,5 @@
 /// socket, which is closed when the viewer's process ends.
 constexpr char ViewerIsCalled = 1, ViewerIsRunning = 2, ViewerIsShown = 3, ViewerHasClearedUp = 4;
 
-/// The environment variable that makes a viewer only remove what a killed one has left.
+/// With this environment variable a viewer only removes the files that a killed viewer has left, and ends.
 constexpr char clearsUp[] = "PELLAM_CLEARS_UP";

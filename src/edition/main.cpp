@@ -83,7 +83,7 @@ int runViewer(int argc, char** argv) {
 
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
-    qputenv("TCP_NODELAY", "1");  // for the DICOM toolkit, while there is one thread
+    qputenv("TCP_NODELAY", "1");  // for the DICOM toolkit; set before other threads start
     QStringList parameters;
     for (int i = 1; i < argc; ++i) parameters << QFile::decodeName(argv[i]);
     if (TRemoteCall::AsksForHelp(parameters)) {

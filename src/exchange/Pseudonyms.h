@@ -17,5 +17,5 @@ public:
 
 private:
     QMutex m_lock;
-    QHash<QString, Anonymizer> m_studies;  ///< by the study's UID
+    QHash<QString, Anonymizer> m_studies;  ///< one for each study, by its UID
 };

@@ -15,7 +15,7 @@ public:
     /// Error.
     static QStringList Unscramble(const QStringList& files, const QString& keyFile, const QString& folder);
 
-    /// Puts "name.enc" in place of a file. Throws Error.
+    /// Replaces a file by its scrambled form "name.enc". Throws Error.
     static void Scramble(const QString& file);
     /// Writes the key file for a folder of scrambled files, with the password scrambled, too. Throws Error.
     static void WriteKey(const QString& folder, const QString& password);

@@ -28,5 +28,5 @@ QString MissingPart(const QString& file);
 /// DurableFiles::flushDisc brings all copies to the disc at once. For a worker.
 bool CopyForReaders(QFile& file, const QString& copy);
 
-/// Objects of this series that lie in its folder, but are not in the database. For a worker.
+/// The files of objects that are in the folder of this series, but not in the database. For a worker.
 QStringList UnlistedFiles(const TSeriesInfo& series);

@@ -225,8 +225,8 @@ bool ZipArchive::Pack(const QString& path, const QStringList& files, const QStri
         throw Error(path + ": " + QString::fromUtf8(archive ? zip_strerror(archive.get()) : strerror(errno)));
     };
     check(archive != nullptr);
-    // ZIP programs expect the password in the Windows character set. One that does not fit into it is written
-    // in UTF-8.
+    // ZIP programs expect the password in the Windows character set. A password with other characters is
+    // written in UTF-8.
     const QByteArray ansi = EncodeAnsi(password),
                      key = DecodeAnsi(ansi) == password ? ansi : password.toUtf8();
     for (const QString& file : files) {

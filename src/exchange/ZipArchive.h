@@ -12,7 +12,7 @@ public:
         /// Asks for a password. An empty answer cancels, or only leaves out the present entry when another
         /// encrypted one has been opened. `again`: the last password was wrong.
         std::function<QString(bool again)> password;
-        /// Percent done; false cancels.
+        /// Gets the percent done, and returns false to cancel.
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };

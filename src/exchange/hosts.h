@@ -10,7 +10,7 @@ public:
     /// Makes a folder for the files of a mail. It is deleted when the studies of another mail are listed and
     /// none of its own is open, or when the program ends.
     virtual QString NewFolder() = 0;
-    /// Lists the studies in that folder; `then` learns whether there are any.
+    /// Lists the studies in `folder`; `then` learns whether there are any.
     virtual void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then) = 0;
     /// Copies the studies that were listed last into the database, since their folder will be deleted. `then`
     /// learns whether all of them are there, also when the user has cancelled.

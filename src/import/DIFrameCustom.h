@@ -30,7 +30,8 @@ public:
     virtual void ClearInputMaskContent();
     /// Call with false when the study exists already: its own data cannot be changed here.
     void SwitchStudyLevelTags(bool enable);
-    /// "Doe^John". Until somebody types, this is the name as it was set, with parts that no field shows.
+    /// The name in the form "Doe^John". Until somebody types, this is the name as it was set, with parts that
+    /// no field shows.
     QString PatientName() const;
     virtual void SetPatientName(const QString& name);
     virtual QString PatientID() const = 0;
@@ -45,7 +46,7 @@ public:
     /// Shows a study's row from any source. Fields without a value in the row are emptied.
     void ShowStudy(const TStudyInfo& study);
     /// Shows an order of the worklist, as far as the settings take it over, and removes the texts of the
-    /// order before. When the patient changes, only texts that were typed since then stay.
+    /// former order. When the patient changes, only texts that were typed since that order stay.
     void ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings);
     /// Shows all that a stored file says about its patient and study.
     virtual void ShowFile(const TdcmHdrObj& file);
@@ -60,7 +61,7 @@ public:
     /// shown below the patient's fields.
     bool Check();
 
-    ImageFields* Image;  ///< the fields of one picture; the window shows them below it and owns them
+    ImageFields* Image;  ///< the fields of one picture; the window shows and owns them
     QLineEdit *edAccession, *edReferringPhys, *edStudyDescription;
     QComboBox *cbPerformingPhys, *cbPerformingRad, *cbInstitution, *cbModality, *cbDependencies;
     TDateField *dtpStudy, *dtpBirth;

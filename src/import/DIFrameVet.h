@@ -13,7 +13,8 @@ public:
 
     QString PatientID() const override;
     void SetPatientID(const QString& id) override;
-    /// The owner's name, "^" or a comma, and the animal's. Without a separator it is the animal's alone.
+    /// `name`: the owner's name, "^" or a comma, and the animal's name. Without a separator it is the
+    /// animal's name alone.
     void SetPatientName(const QString& name) override;
     /// Empty when the owner is known only from the patient's name.
     QString ResponsiblePerson() const override;

@@ -21,7 +21,7 @@ class ImageFields : public QWidget {
 public:
     explicit ImageFields(QWidget* parent = nullptr);
 
-    /// Markers have no field here and keep their value.
+    /// Writes the fields into `values`. Markers have no field here and keep their value.
     void TakeInto(ImageValues& values) const;
     void Show(const ImageValues& values);
     void Clear() { Show({}); }

@@ -45,8 +45,9 @@ public:
     explicit TImport2DcmForm(QWidget* AOwner = nullptr);
     ~TImport2DcmForm() override;
 
-    /// Chooses the study that gets the pictures; call before the window is shown. Without it they make a new
-    /// study. A row without study UID, as other programs hand it over, only fills the fields.
+    /// Chooses the study that gets the pictures. Call before the window is shown; without this call the
+    /// pictures make a new study. A row without study UID, as other programs hand it over, only fills the
+    /// fields.
     void LoadStudyInformations(const TStudyInfo& study);
     void LoadStudyInformations(const QString& filename);  ///< also shows what only files know of an animal
     void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
@@ -101,7 +102,7 @@ private:
     void OfferObjects(const QStringList& files);
     void TwainBtnClick();
     void CaptureBtnClick();
-    void Notice(const QString& text);  ///< about files that the user has not opened
+    void Notice(const QString& text);  ///< shows a text about files that came without the user
     void AddThumbnail(const StagedFile& file);
     void StagingFailed(const QString& source, bool isTemporary, StagingProblem problem);
     void StagingEnded();
@@ -163,6 +164,6 @@ private:
     TProgressForm* FProgressForm = nullptr;
     bool m_isCancelled = false;
     QList<ImportThumbPtr> m_running, m_stored;
-    QStringList m_studyOf;  ///< study UID of each running object
+    QStringList m_studyOf;  ///< study UID of each object that is being imported
     ImportedObjects m_imported;
 };

@@ -68,7 +68,7 @@ public:
     };
     TImportInfoDialog(const Result& result, QWidget* AOwner = nullptr);
 
-    /// Shows the menu of nodes at this point.
+    /// Shows the menu of DICOM nodes at this point of the screen.
     std::function<void(const QPoint&)> OnTransferPopup;
     Choice ShowChoice();
 };

@@ -225,8 +225,8 @@ void ModificationRun::Work::WriteCopies(Correction& correction) const {
         if (order.anonymizer) order.anonymizer->Learn(header);
         const QString series = header.ReadTagValue(Tag::SeriesInstanceUID),
                       sop = header.ReadTagValue(Tag::SOPInstanceUID);
-        // States that go into another study with their images get a new series. Their old one stays with the
-        // other states, and a series belongs to one study.
+        // Presentation states that go into another study with their images get a new series. A series belongs
+        // to one study, and their former one also has states that stay.
         const bool leavesItsSeries =
             isOtherStudy && !order.series.isEmpty() && !order.series.contains(series);
         if ((order.makeNewUids || leavesItsSeries) && !order.newUids.contains(series))

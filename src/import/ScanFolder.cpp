@@ -38,7 +38,7 @@ void ScanFolder::Look() {
         present[file] = age;
         if (age.Size > 0 && m_seen.value(file) == age && m_told.value(file) != age) complete << file;
     }
-    // By age, which is the order of scanning. Files of the same age stay sorted by name.
+    // Sorts by age, which is the order of scanning. Files of the same age stay sorted by name.
     std::stable_sort(complete.begin(), complete.end(), [&present](const QString& a, const QString& b) {
         return present[a].Modified < present[b].Modified;
     });

@@ -686,7 +686,7 @@ TEST_F(Browser, ADamagedDicomDirIsNoReasonToShowNothing) {
     ASSERT_TRUE(directory.open(QFile::WriteOnly));
     directory.write("damaged");
     directory.close();
-    const PreparedAnswers answers;  // Yes is the default
+    const PreparedAnswers answers;  // answers with the default, Yes
     form->ScanFolder({installation.path("disc")});
     EXPECT_TRUE(form->ScanRuns() && !form->IsWorking()) << "the program can end meanwhile";
     ASSERT_TRUE(until([&] { return !form->ScanRuns(); }));
@@ -1625,7 +1625,7 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     ASSERT_TRUE(text && text->isVisible());
     text->setPlainText("half a sentence");
     {
-        const PreparedAnswers answers;  // No
+        const PreparedAnswers answers;  // answers with the default, No
         const auto isTold = [&] {
             for (const QLabel* label : text->window()->findChildren<QLabel*>())
                 if (label->text().contains("images of Patient2, ")) return true;  // the date of birth follows

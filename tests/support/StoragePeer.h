@@ -16,7 +16,7 @@ public:
     static constexpr int breakOff = -2;  ///< instead of a status: the association is aborted
 
     struct Object {
-        QString sopClass, sopInstance;  ///< of the request
+        QString sopClass, sopInstance;  ///< the UIDs in the request
         QString transferSyntax, callingAETitle;
         int association = 0;  ///< counts from 1
         QString path;         ///< the file with the object as it came

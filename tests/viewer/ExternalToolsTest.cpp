@@ -71,7 +71,7 @@ TEST_F(ExternalToolsTest, GetTheImagesOnTheScreen) {
     ASSERT_EQ(folders.size(), 1);
     EXPECT_EQ(QDir(jobs.filePath(folders[0])).entryList({"DCM*"}).size(), 10) << "both series";
 
-    // As after a new start.
+    // A new window, as after a new start of the program.
     MakeWindow();
     QAction* button = Parts().commands.Find("PostProcBtn");
     EXPECT_NE(Parts().commands.Hint(button), "Job");

@@ -26,7 +26,7 @@ TStudyInfo study(const QStringList& descriptions, const QString& modality = "MR"
 QString writeFile(const QTemporaryDir& folder, const QString& text) {
     QFile file(folder.filePath("MR.ini"));
     EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-    const QString marked = QChar(0xFEFF) + text;  // UTF-16 with a mark, as the editor writes
+    const QString marked = QChar(0xFEFF) + text;  // UTF-16 with a byte order mark, as the editor writes it
     file.write(reinterpret_cast<const char*>(marked.utf16()), marked.size() * 2);
     return file.fileName();
 }

@@ -157,7 +157,7 @@ TEST_F(Hanging, TheLastOfSeveralQuickChoicesHolds) {
     const TStudyInfo study = Study("Patient", {"A"});
     Open({study});
     ASSERT_EQ(form->GetActViewer()->Display().ImageRotationAngle(), 90);
-    Parts().data.cache.Clear();  // so that pictures come later than choices
+    Parts().data.cache.Clear();  // so that the pictures come after the reader's choices
     for (const int choice : {1, 0, 1}) emit Parts().hanging.AlternativeChosen(choice);
     ASSERT_TRUE(Painted());
     EXPECT_EQ(form->GetActViewer()->Display().ImageRotationAngle(), 0);

@@ -31,7 +31,7 @@ class MeantStudy : public ViewerInstallation {
 protected:
     enum Tab { Today, Other, Prior };
 
-    // Views 1 to 4 show A and B of today, C of the other patient and the prior study.
+    // Views 1 to 4 show series A and B of today's study, series C of the other patient, and the prior study.
     void OpenThree() {
         Settings().CurrentMonitor1Split = {4, 1};
         Settings().AutoTileViews = false;

@@ -61,7 +61,8 @@ protected:
         ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
     }
 
-    std::vector<std::pair<const Phantom*, QString>> frameTimes;  // of clips, in ms, before they are read
+    // Frame times of clips, in ms; set before Read().
+    std::vector<std::pair<const Phantom*, QString>> frameTimes;
 
     TdView* view(int number = 1) { return Parts().views.View(number); }
     int image(int number = 1) { return view(number)->LoadedImageNumber(); }
@@ -1001,7 +1002,7 @@ TEST_F(Reading, TheRightButtonOpensTheMenuOrZooms) {
 TEST_F(Reading, TheMagnifierFollowsTheMouse) {
     Phantom ct(Phantom::CT);
     ct.windowCenter = 0;
-    ct.windowWidth = 3000;  // no part looks like another
+    ct.windowWidth = 3000;  // so that no part of the picture looks like another
     Read({&ct});
     auto* magnifier = form->findChild<TLupeForm*>();
     run("btnMagnWindow");

@@ -110,7 +110,7 @@ TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
     Begin();
     Write("first");
     ASSERT_TRUE(Save());
-    Begin();  // an image has the frame
+    Begin();  // the selected view shows an image
     EXPECT_EQ(Text()->toPlainText(), "");
     Write("second");
     ASSERT_TRUE(Save());
@@ -297,7 +297,7 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     MakeWindow();
     form->ShowStudies({study}, false);
     ASSERT_TRUE(Until([&] { return form->GetActViewer()->HasImage(); }));
-    Begin();  // an image has the frame
+    Begin();  // the selected view shows an image
     ASSERT_TRUE(Save());
     EXPECT_EQ(Stored(study), QStringList("whole, corrected"));
     Begin();

@@ -373,7 +373,8 @@ void TBurnCDForm::done(int result) {
     const QString folder = edProjectDirectory->text();
     GetInfo()->GetAdditionalSettings()->CDProjectPath = folder == usualFolder() ? QString() : folder;
     WatchDiscs(false);
-    // The folder gets another name first, so that the next project can use the old one during the deletion.
+    // Deleting takes time, so the folder gets another name first. The next project can use the former name at
+    // once.
     const QString temp = GetInfo()->TempDir(),
                   old = temp + QUuid::createUuid().toString(QUuid::WithoutBraces);
     if (QFile::rename(StagingFolder().chopped(1), old))

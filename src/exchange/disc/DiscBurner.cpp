@@ -92,7 +92,8 @@ public:
         return medium;
     }
 
-    /// `tell` gets percent and stage; false stops the burn. Throws Error.
+    /// Writes the folder onto the disc. `tell` gets percent and stage, and returns false to stop the burn.
+    /// Throws Error.
     void Burn(const QString& folder, bool isChecked, const std::function<bool(int, int)>& tell) {
         constexpr std::uint32_t iso9660 = 1;
         if (!m_recorder) throw Error("No valid recorder");

@@ -116,8 +116,8 @@ TArrStudyInfo byPatient(const TArrStudyInfo& studies) {
 }  // namespace
 
 struct DiscProject::Picture {
-    FrameKey frame;    ///< without a file for a document
-    QString name;      ///< in the series' folder, without ending
+    FrameKey frame;    ///< has no file when the object is a document
+    QString name;      ///< file name in the series' folder, without ending
     QSize size{};      ///< empty: there is no picture
     QString ending{};  ///< ".PDF" or ".HTM" for a document
 };
@@ -280,7 +280,7 @@ void DiscProject::AddPresentationStates(const TStudyInfo& study, const QString& 
     }
 }
 
-// The pictures are made by other threads while this one copies the objects.
+// Adds a series. Other threads make its pictures while this one copies the objects.
 void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, const QString& folder) {
     const QString objects = "DICOM/" + study + '/' + folder + '/',
                   pages = "IHE_PDI/" + study + '/' + folder + '/';
@@ -376,7 +376,7 @@ bool DiscProject::IsWhole(const QString& file) {
     return false;
 }
 
-// The DICOMDIR's record is made from the object as it is on the disc.
+// Copies an object to the disc, and enters the copy in the DICOMDIR.
 void DiscProject::AddObject(const QString& source, const QString& path, const QString& modality) {
     const QString target = m_work + path;
     m_written << path;

@@ -14,7 +14,8 @@ class TdcmDirObj;
 class TdcmHdrObj;
 class THtmlPageClass;
 
-/// What a disc project is to hold, and where. Made in the UI thread, carried out in any.
+/// The order for a disc project: what it holds, and where it is made. The UI thread writes the order; any
+/// thread can carry it out.
 struct DiscOrder {
     TArrStudyInfo studies;    ///< each with its chosen series and their objects
     QString root;             ///< the project's folder, with "/" at its end

@@ -36,7 +36,7 @@ private:
     static Files CountFiles(const QStringList& folders);
 
     TArrStudyInfo m_studies;
-    QList<Files> m_files;  ///< of each study; empty while they are counted
+    QList<Files> m_files;  ///< for each study; empty while its files are counted
     QStringList m_headers;
-    int m_list = 0;  ///< number of the present list: counts for an older one are dropped
+    int m_list = 0;  ///< counts the lists of studies, so that late results for an older list are dropped
 };

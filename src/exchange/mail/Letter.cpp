@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    // "ä" for "&auml;". An unknown name stays as it is.
+    // Returns the character with this name: "ä" for "&auml;". An unknown name stays as it is.
     QString Character(const QString& name) {
         QString& character = m_characters[name];
         if (character.isEmpty()) character = QTextDocumentFragment::fromHtml(name).toPlainText();

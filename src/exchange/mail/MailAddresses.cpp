@@ -64,7 +64,7 @@ QList<Word> wordsOf(const QString& text) {
 
 QList<MailAddress> ReadMailAddresses(const QString& text) {
     QList<MailAddress> addresses;
-    QStringList name;  // words that are a name when brackets follow
+    QStringList name;  // the words so far: a name, when an address in brackets follows
     const auto flush = [&] {
         for (const QString& word : std::as_const(name)) addresses.append({{}, word});
         name.clear();

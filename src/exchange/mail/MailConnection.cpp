@@ -129,7 +129,7 @@ curl_socket_t MailConnection::OpenSocket(void* self, curlsocktype, curl_sockaddr
     if (!static_cast<MailConnection*>(self)->m_mayConnect) return CURL_SOCKET_BAD;
     const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     static_cast<MailConnection*>(self)->m_sockets << opened;
-    // Notices a dead line within a minute, although a server may take longer to answer.
+    // A broken connection is noticed within a minute, although a server may take longer to answer.
     const auto set = [opened](int level, int option, int value) {
         setsockopt(opened, level, option, &value, sizeof value);
     };

@@ -242,7 +242,7 @@ private:
     ReceivedMail& m_mail;
     const QString m_folder;
     QList<Letter> m_texts;
-    qint64 m_pixels = 0;  // of all pictures
+    qint64 m_pixels = 0;  // pixels of all pictures so far
 };
 
 }  // namespace

@@ -41,7 +41,7 @@ public:
 
 signals:
     void Progress(MailRun::Step step, int percent);  ///< percent -1: not known
-    /// `problem`: what failed before anything was sent; empty: see the result.
+    /// `problem`: a failure before anything was sent. When it is empty, `result` tells how the mailing ended.
     void Finished(const MailResult& result, const QString& problem);
 
 private:

@@ -15,7 +15,7 @@ public:
 
     // Choose the page that is shown first
     void SelectPOP3Settings();
-    void SelectOwnAddress();  ///< with the focus in that field
+    void SelectOwnAddress();  ///< with the focus in the field of the user's address
     void SelectSMTPSettings();
 
 protected:

@@ -23,7 +23,8 @@ void MailText::ShowMail(const ReceivedMail& mail) {
     for (const LetterPart& part : mail.letter) {
         cursor.insertText(part.text.left(left), part.look);
         if (const QImage image = mail.inside.value(part.picture); !image.isNull()) {
-            // Qt makes a line as high as a picture that no longer fits into it.
+            // A large picture begins a new paragraph. When it did not fit into the line before, Qt would
+            // still make that line as high as the picture.
             if (image.height() > symbol && !cursor.atBlockStart()) cursor.insertBlock();
             cursor.insertImage(image);
         }

@@ -19,7 +19,7 @@ public:
     /// `setup` must outlive the form.
     explicit TExtConfigForm(TExtToolConfigSetup& setup, QWidget* AOwner = nullptr);
 
-    std::function<void()> FOnConfigChanged;  ///< after each saving
+    std::function<void()> FOnConfigChanged;  ///< called after each saving
 
     void UpdateLanguage() override;
     void done(int result) override;

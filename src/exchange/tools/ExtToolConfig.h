@@ -43,8 +43,8 @@ public:
     QString GetExternalFilePath() const { return PathToExternalFolder + "ExternalTools.xml"; }
     /// A missing file changes nothing. What cannot be read is left out and logged.
     void LoadExternalToolConfigurations();
-    /// A file that could not be read whole is kept under another name first. False, and a line in the log,
-    /// when that or the writing fails.
+    /// Writes the file. When the old file could not be read completely, it is kept under another name first.
+    /// On a failure, logs the reason and returns false.
     bool SaveConfigurations();
     const TExtToolConfig* GetConfig(const QString& name) const;  ///< null when there is none of this name
     QStringList GetConfigNames() const;

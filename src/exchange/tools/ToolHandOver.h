@@ -10,8 +10,7 @@ struct TJobVariables {
         SOPInstanceUID;
 };
 
-/// Program and arguments of a call. An argument stays a single one, whatever the values are, since these come
-/// from outside files.
+/// Returns program and arguments of a call. Values come from outside files, so they never divide an argument.
 QStringList FilledCall(const QString& call, const TJobVariables& variables);
 
 /// Starts the program of an application call for an image. For a worker. Throws Error.

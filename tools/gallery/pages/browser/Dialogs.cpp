@@ -1,4 +1,4 @@
-// The windows around the study browser.
+// Gallery pages: the windows around the study browser.
 #include "Gallery.h"
 #include "browser/dialogs/AboutForm.h"
 #include "browser/dialogs/DBMigrationForm.h"

@@ -1,4 +1,4 @@
-// Studies on discs.
+// Gallery pages: putting studies onto discs.
 #include <QDir>
 #include <QFile>
 #include <QLineEdit>

@@ -1,4 +1,4 @@
-// Studies by e-mail.
+// Gallery pages: sending and receiving studies by e-mail.
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>

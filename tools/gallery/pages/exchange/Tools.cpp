@@ -1,4 +1,4 @@
-// Outside programs.
+// Gallery pages: the settings of outside programs.
 #include <QListWidget>
 #include <QTimer>
 

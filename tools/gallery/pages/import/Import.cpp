@@ -1,4 +1,4 @@
-// Pictures and documents on their way into a study.
+// Gallery pages: importing pictures and documents into a study.
 #include <QLineEdit>
 #include <QPainter>
 

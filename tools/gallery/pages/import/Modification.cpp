@@ -1,4 +1,4 @@
-// Correcting studies.
+// Gallery pages: correcting studies.
 #include "Gallery.h"
 #include "core/Config.h"
 #include "database/Archive.h"

@@ -1,4 +1,4 @@
-// The choice of a scanner.
+// Gallery page: choosing a scanner.
 #include "Gallery.h"
 #include "companions/ScanForm.h"
 

@@ -1,4 +1,4 @@
-// How the parts come together: the patterns for dialogs and main windows.
+// Gallery pages: how dialogs and main windows are put together.
 #include <QCheckBox>
 #include <QComboBox>
 #include <QGridLayout>

@@ -1,4 +1,4 @@
-// Dynamic studies.
+// Gallery pages: windows for dynamic studies.
 #include "Gallery.h"
 #include "picture/measuring/Measurement.h"
 #include "picture/measuring/MeasurementStore.h"

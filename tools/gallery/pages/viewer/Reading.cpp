@@ -1,4 +1,4 @@
-// Windows that reading opens beside the diagnostic one.
+// Gallery pages: windows that open beside the diagnostic window.
 
 #include <QTabWidget>
 
