@@ -63,12 +63,12 @@ public:
 
 private:
     struct Line {
-        QString raw;  ///< as it stands in the file
+        QString raw;  ///< the line as it is in the file
         QString key;  ///< empty: a comment, a blank line, something that is no entry
         QString value;
     };
     struct Section {
-        QString header;  ///< its line; null for the lines before the first section
+        QString header;  ///< the section's own line; null for the lines before the first section
         QString name;
         std::vector<Line> lines;
         QHash<QString, qsizetype> index;  ///< the number of each key's first line; case is ignored

@@ -85,9 +85,9 @@ private:
     TdcmHdrObj* RecordSequence();
     QString ChoosePatientId(const TdcmHdrObj& dataset);
 
-    TdcmHdrObj m_directory;  ///< as read or written last; its items are the records of the tree
+    TdcmHdrObj m_directory;  ///< the directory as read or written last
     Node m_root;
-    /// when the added studies were made, by their UIDs
+    /// When the added studies were made, by their UIDs.
     QHash<QString, DirectoryRecords::StudyMoment> m_moments;
     std::vector<std::pair<PatientIdentity, QString>> m_inventedIds;
     bool m_error = false;

@@ -15,7 +15,7 @@ public:
         bool endsAtPixels = false;    ///< stop at pixel data that are not kept
     };
     struct PixelPlace {
-        /// where the pixel data begin in the file; 0 without pixel data and in deflated files
+        /// Where the pixel data begin in the file; 0 without pixel data and in deflated files.
         qint64 offset = 0;
         qint64 size = 0;
         bool shortened = false;

@@ -23,7 +23,7 @@ enum class PatientMatch {
     LeftOut,    ///< the same, but the object lacks name, ID, birth date or letters of the name
     Corrected,  ///< ID or birth date differs
     Renamed,    ///< only the name differs
-    /// two of name, ID and birth date differ, or AreNamesakes. A missing name or ID counts as different, a
+    /// Two of name, ID and birth date differ, or AreNamesakes. A missing name or ID counts as different, a
     /// missing birth date does not.
     Another
 };

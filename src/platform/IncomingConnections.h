@@ -53,5 +53,5 @@ private:
     const size_t m_headerSize;
     const MessageSize m_messageSize;
     const std::chrono::seconds m_timeLimit;
-    std::vector<Waiting> m_waiting;  ///< in the order of their deadlines
+    std::vector<Waiting> m_waiting;  ///< the connections in the order of their deadlines
 };

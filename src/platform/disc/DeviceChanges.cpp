@@ -20,7 +20,7 @@ struct Sight {
     char letter = 0;
     std::uint64_t disc = 0;  ///< 0 without a disc, otherwise a number that changes with the disc
 };
-using Sights = std::map<std::string, Sight>;  ///< by the recorder's id
+using Sights = std::map<std::string, Sight>;  ///< what was seen of each recorder, by its id
 
 struct Listener {
     DeviceChanges::RecorderListener recorders;

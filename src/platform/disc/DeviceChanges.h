@@ -17,7 +17,7 @@ public:
         std::uint32_t type = 2;  ///< a volume
         std::uint32_t reserved = 0;
         std::uint32_t unitMask = 0;  ///< the bit of the drive's letter; "A" is the lowest
-        std::uint16_t flags = 1;     ///< its disc, not the drive itself, has changed
+        std::uint16_t flags = 1;     ///< the drive's disc, not the drive itself, has changed
     };
     static constexpr std::uint32_t deviceMessage = 0x219;
     static constexpr std::uint64_t discArrived = 0x8000, discRemoved = 0x8004;
