@@ -129,7 +129,7 @@ void PartialStudies::Begin(const QString& study, const QStringList& series, cons
 
 void PartialStudies::End(const QString& study, const QStringList& series, const QString& archive) {
     const std::lock_guard guard(m_lock);
-    // Series of this study that a correction has moved to another one have come, too.
+    // A correction can have moved series of this study to another one. They have come, too.
     for (const QString& other : m_parts.keys()) {
         StudyPart part = m_parts[other];
         part.missing.removeIf([&](const QString& one) {

@@ -78,8 +78,8 @@ public:
     bool HasImageBox() const { return !m_box.folder().isEmpty(); }
     /// Notes that this file of the study is cut off or missing.
     void AddCutOff(const QString& study, const QString& file);
-    /// Call after images have come by another way, perhaps from the device: checks whether all are here now,
-    /// and complete. True when the mark has changed.
+    /// Call after images have come by another way, perhaps from the device. Checks whether all images are
+    /// here now, and none is cut off. True when the mark has changed.
     bool LookAgain(const QString& study);
     /// Writes the marks of both studies, as they are after a correction that moves images, into `folder`.
     /// Returns them as objects of this correction. Call ReadAgain when they are in their places.

@@ -55,7 +55,7 @@ public:
 
 private:
     qint64 Take(const MailMessage& message);
-    /// Returns the answer to the sender.
+    /// Carries out a message of another program and returns the answer for it.
     qint64 Handle(const MailMessage& message);
     CallEnd HandleCommandLine(const QString& text);
     void HandleImageReceived(const QString& text);
