@@ -1,5 +1,5 @@
-// Brisk: scans for the viewer's import window. Its own only window is the choice of the scanner. It ends when
-// the import window has been closed.
+// Brisk: scans for the viewer's import window. Its only window is the choice of the scanner. It ends when the
+// import window has been closed.
 #include <QTextStream>
 #include <clocale>
 

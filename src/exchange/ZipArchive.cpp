@@ -151,7 +151,7 @@ ZipArchive::Outcome ZipArchive::Unpack(const QString& path, const QString& targe
     QStringList problems, remains;
     int unpacked = 0;
     bool asked = false, hasOpened = false, nothingIsLeft = false;
-    QByteArrayList passwords;  // still to be tried
+    QByteArrayList passwords;  // the passwords that are still to be tried
     const auto leaveOut = [&](const QString& name, const QString& reason, const QString& damaged = {}) {
         TLogger::getInstance()->LogError("Left out: " + name + ", " + reason, path);
         problems << name + ": " + reason;

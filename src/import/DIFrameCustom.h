@@ -97,7 +97,7 @@ protected:
     void FillList(QComboBox* list);
 
     QVBoxLayout* m_patient;        ///< the layout for the fields of an edition
-    QList<QWidget*> m_studyLevel;  ///< fields that a stored study fixes
+    QList<QWidget*> m_studyLevel;  ///< fields that cannot be changed for a stored study
     QList<QLineEdit*> m_wanted;
     QList<QWidget*> m_personal;  ///< fields of the patient; a field that empties another one comes first
     IniFile m_ini;

@@ -203,7 +203,7 @@ QWidget* TImport2DcmForm::MakeSources() {
     }
     auto* deletion = new TToolBar(*Commands(), {"DeleteBtn"});
     for (QWidget* button : deletion->findChildren<QToolButton*>("DeleteBtn")) {
-        button->setAcceptDrops(true);  // a thumbnail dropped on it is deleted alone
+        button->setAcceptDrops(true);  // deletes only the thumbnail that is dropped on it
         button->installEventFilter(this);
     }
     auto* strip = new QWidget;
@@ -333,7 +333,7 @@ void TImport2DcmForm::FormShow() {
     FDIFrame->setFocus();
     UpdateTexts();
     OpenFiles(std::exchange(m_waitingFiles, {}));
-    QTimer::singleShot(0, this, &TImport2DcmForm::OfferLeftFiles);  // once the window is there
+    QTimer::singleShot(0, this, &TImport2DcmForm::OfferLeftFiles);  // when the window is on the screen
 }
 
 // Offers the pictures of an import that was cut off, by a power failure or the end of the session.

@@ -139,9 +139,9 @@ private:
 
     // This window's own folders. They are inside folders that other windows use, too.
     const QString m_spooler, m_converter;  ///< for staged files; for finished objects, scans and stills
-    QString m_folder;                      ///< from which files were opened last
-    QStringList m_waitingFiles;            ///< wait until the window is shown
-    QStringList m_problems;                ///< of the files opened last
+    QString m_folder;                      ///< the folder from which files were opened last
+    QStringList m_waitingFiles;            ///< files that wait until the window is shown
+    QStringList m_problems;                ///< problems with the files that were opened last
     QList<std::pair<QString, bool>> m_unwritten;  ///< files to try again, and whether each is temporary
     /// Pictures from the watched folder, and from the scanner.
     std::unique_ptr<KeptFiles> m_photographs, m_scans;
@@ -149,7 +149,7 @@ private:
     int m_import = 0;         ///< counts the times the window was closed
     QString m_calledFor;      ///< the patient whom a call has filled in
     QStringList m_offers;     ///< files from another program, until the user is asked
-    QElapsedTimer m_offered;  ///< since the last offer
+    QElapsedTimer m_offered;  ///< time since the last offer
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once
 

@@ -16,7 +16,7 @@ struct FinalObject {
     QString staged;
     QString target;           ///< where the finished object is written, on its way to a server
     QString characterSet;     ///< Unicode is used instead when this set lacks a character
-    Elements elements = {};   ///< for every object
+    Elements elements = {};   ///< for all objects
     Elements ofPicture = {};  ///< for pictures, not for documents
     /// Applied to the pixels of a colour picture, since other viewers show colours as they are stored.
     std::optional<GreyWindow> window = {};
@@ -50,6 +50,6 @@ private:
     QList<FinalObject> m_objects;
     int m_number = 0;
     bool m_isCancelled = false;
-    std::shared_ptr<TDCMNetClass> m_server;  ///< null: straight into the database
+    std::shared_ptr<TDCMNetClass> m_server;  ///< null: objects go straight into the database
     PlacingOptions m_options;
 };

@@ -8,7 +8,7 @@ class SharedUse;
 
 /// Pictures that were left behind by a window whose program has ended.
 struct LeftFiles {
-    QString whose;  ///< the text that SetOwner got
+    QString whose;  ///< the patient, as given to SetOwner
     QDate day;
     int count = 0;
 

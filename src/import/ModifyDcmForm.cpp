@@ -358,7 +358,7 @@ void TModifyDcmForm::Arrange() {
 
 void TModifyDcmForm::showEvent(QShowEvent* event) {
     TNyCustomForm::showEvent(event);
-    if (m_isWorking) return;  // GiveTo only shows the progress
+    if (m_isWorking) return;  // GiveTo uses the window only to show the progress
     if (IsMerge()) return btnAccept->setFocus();
     ModifyGridStudy->setFocus();
     ModifyGridStudy->setCurrentIndex(m_studyValues->index(0, 1));

@@ -32,7 +32,7 @@ bool StepBack(const QString& file);
 /// Returns to the first version. The later versions stay, so StepBack then leads to the picture before the
 /// last change.
 bool SetBackToOrigin(const QString& file);
-void DeleteStagedFile(const QString& file);  ///< with all its versions
+void DeleteStagedFile(const QString& file);  ///< deletes the file with all its versions
 
 /// Replaces the object's picture. Elements that say where its pixels lie in the body are removed.
 void PutPicture(TdcmHdrObj& object, const PixelFrame& picture, const QByteArray& interpretation);

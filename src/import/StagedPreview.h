@@ -24,7 +24,7 @@ public:
     StagedPreview(StagingModel* model, TNyCustomForm* window);
     ~StagedPreview() override;
 
-    void Show(const ImportThumbPtr& item);  ///< null: nothing
+    void Show(const ImportThumbPtr& item);  ///< with null it shows nothing
     const ImportThumbPtr& Shown() const { return m_item; }
     /// Whether changes are under way, for which an import has to wait.
     bool IsEditing() const { return m_editing > 0; }
@@ -65,10 +65,11 @@ private:
     StagingModel* m_model;
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
-    int FMode = 1;                       ///< what the mouse does: 0 text, 1 window, 12 shutter
-    std::optional<GreyWindow> m_before;  ///< the window when the mouse was pressed; empty when it is not
+    int FMode = 1;  ///< what the mouse does: 0 text, 1 window, 12 shutter
+    /// The window when the mouse was pressed; empty while no button is down.
+    std::optional<GreyWindow> m_before;
     int m_editing = 0;
-    QThreadPool m_pool;  ///< of one thread: changes keep their order
+    QThreadPool m_pool;  ///< has one thread, so that changes keep their order
     TprivatePRContainer m_windows;
     TdcmCacheList m_cache;
     TOverlayDialogForm* FAnnotationDialog = nullptr;

@@ -757,7 +757,7 @@ TEST_F(Browser, AnInformationSystemGetsThePictureAsItIsSeen) {
     form->ViewerButtonClick();
     TdView* view = viewer->GetActViewer();
     ASSERT_TRUE(until([&] { return view->HasImage(); }));
-    view->Display().SetWindow(2, 100000);  // black
+    view->Display().SetWindow(2, 100000);  // makes the picture black
     MeasurementEntry line;
     line.sopUid = view->DicomData().SopInstUID;
     line.frame = 1;
@@ -1105,7 +1105,8 @@ TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     List().TickAll(true);
     const QString study = List().TickedStudies().first().StudyInstanceUID;
-    SharedNames other(Folders::run() + "StudiesInUse");  // as another user's viewer sees it
+    // The list of studies in use, as another user's viewer sees it.
+    SharedNames other(Folders::run() + "StudiesInUse");
     bool isHeld = false, mayModify = false, mayModifyWhatIsShown = true;
     PreparedAnswers answers;
     answers.Use([&](QDialog& window) {
@@ -1579,7 +1580,7 @@ TEST_F(Browser, ACallMeansWhomItsFileNamedThen) {
             return std::any_of(texts.begin(), texts.end(),
                                [](const QLabel* text) { return text->text().contains("Another program"); });
         }));
-        WriteFile(file, "01030003\r\n");  // for a call that is on its way
+        WriteFile(file, "01030003\r\n");  // for the next call, which is on its way
     }
     EXPECT_TRUE(until([&] { return !Opened().isEmpty(); }));
     EXPECT_EQ(Opened(), QStringList("Patient2"));
@@ -1733,7 +1734,7 @@ protected:
     void SetUp() override {
         TServerSettings& server = *Info().GetServerSettings();
         server.ReadServerConfig();
-        server.AETitle = "TARGET";  // as the archive knows us
+        server.AETitle = "TARGET";  // the title to which the archive sends
         server.UpdateAETitleAndPortOnServerConfig();
         archive = std::make_unique<ArchiveProgram>(installation.path("archive"), server.ServerPort.toInt());
         AddNode("Main", archive->port());

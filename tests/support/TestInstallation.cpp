@@ -7,7 +7,7 @@
 TestInstallation::TestInstallation() : m_before(qgetenv("TESSARO_ROOT")) {
     if (!m_folder.isValid()) throw std::runtime_error(m_folder.errorString().toStdString());
     qputenv("TESSARO_ROOT", m_folder.path().toUtf8());
-    umask(022);  // the usual one
+    umask(022);  // the usual umask, whatever the caller has
 }
 
 TestInstallation::~TestInstallation() {

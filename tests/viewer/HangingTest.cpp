@@ -594,7 +594,7 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     Open({other});
     edit(0, [&](QDialog& dialog) {
         const QList<QSpinBox*> sides = dialog.findChild<GeneralPage*>()->findChildren<QSpinBox*>();
-        sides[0]->setValue(1);  // rows
+        sides[0]->setValue(1);  // one row
         sides[1]->setValue(3);
         save(dialog);
     });

@@ -63,7 +63,7 @@ protected:
 
 TEST_F(Layout, DoubleClickEnlargesAViewAndGoesBack) {
     Open({Study("Patient", {"A", "B", "C", "D"})});
-    form->Commands()->Find("SVMenuItem3")->trigger();  // 2 x 2
+    form->Commands()->Find("SVMenuItem3")->trigger();  // 2 x 2 views
     ASSERT_EQ(visible(), 4);
     ASSERT_TRUE(Painted());
     TdView* third = Parts().views.View(3);

@@ -425,7 +425,7 @@ TEST_F(Reading, The3DCursorFindsThePointedPlace) {
     EXPECT_TRUE(view(2)->Marking().Snapshot()->cursor3D);
     EXPECT_EQ(image(3), 0) << "another frame of reference";
     const QString before = view(2)->Marking().Snapshot()->pilot->position;
-    Parts().steps.Step(view(1), 1);  // the mouse rests
+    Parts().steps.Step(view(1), 1);  // a step without the mouse
     EXPECT_TRUE(Until([&] {
         const auto& pilot = view(2)->Marking().Snapshot()->pilot;
         return pilot && pilot->position != before && pilot->pointed.x() >= 0;

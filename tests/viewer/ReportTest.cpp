@@ -275,7 +275,7 @@ TEST_F(Reports, OutliveAProgramThatEndsWithoutAQuestion) {
     EXPECT_FALSE(drafts.entryInfoList(QDir::Files).first().permissions() & others);
 
     Write("half done");
-    MakeWindow();  // the next start
+    MakeWindow();  // as after a new start of the program
     Open({study});
     Begin();
     EXPECT_EQ(Text()->toPlainText(), "half done") << "also what was typed last";

@@ -32,7 +32,7 @@ SlicePlanes stack(int count, double distance, double first = 0) {
 
 TEST(SliceMath, TheStepIsTakenBetweenNeighbours) {
     SlicePlanes uneven = stack(4, 5);
-    uneven.push_back(axial(22));  // 7 mm behind the one before
+    uneven.push_back(axial(22));  // 7 mm behind the last slice
     SlicePlanes withLocalizer = stack(5, 5);
     withLocalizer[2] = sagittal(0);
     SlicePlanes gap = stack(5, 5);
@@ -141,7 +141,7 @@ TEST(SliceMath, WhoFollowsStaysInItsPhaseAndLeavesOtherPlanesAlone) {
 }
 
 TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
-    SlicePlanes gaps = stack(5, 5, 100);  // 100 to 120, then 132 on
+    SlicePlanes gaps = stack(5, 5, 100);  // slices from 100 to 120 mm, then from 132 mm on
     for (const FramePlane& behind : stack(5, 5, 132)) gaps.push_back(behind);
     SlicePlanes fromBelow;  // the same places, seen from the feet
     for (int i = 0; i < 10; ++i) fromBelow.push_back(plane({-1, 0, 0}, {0, 1, 0}, {100, -100, i * 5.0}));

@@ -300,7 +300,7 @@ TEST_F(Storing, AStudyThatWasDividedCanStoreAgain) {
     Store("Storemeasurements1");
     output("dcmodify", {"-nb", "-m", "(0020,000e)=" + other.seriesUid, StatesOf(series).value(0)});
     view().Display().SetWindow(500, 90);
-    Store("Storemeasurements1", 0);  // into the same file
+    Store("Storemeasurements1", 0);  // writes into the former file
     EXPECT_TRUE(Until([&] {
         return TdcmHdrObj(StatesOf(series).value(0)).ReadTagValue(Tag::SeriesInstanceUID) != other.seriesUid;
     }));
@@ -480,7 +480,7 @@ TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
         if (RowsOf({*theirs.At(id)}) == QList{5}) theirs.Remove({id});
     storeTheirs({10});
     measurements().Add(Line(series, 15));
-    Store("Storemeasurements1", 0);  // into the same file
+    Store("Storemeasurements1", 0);  // writes into the former file
     EXPECT_TRUE(Until([&] { return RowsStored(series) == QList{10, 15}; })) << "what was deleted stays so";
 
     measurements().Add(Line(series, 20));

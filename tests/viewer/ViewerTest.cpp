@@ -278,7 +278,7 @@ TEST_F(Viewer, AddedStudiesComeBesideTheShownOne) {
     ASSERT_TRUE(Painted());
     EXPECT_EQ(Shown(), QStringList{"Old"}) << "what stands in the views stays";
 
-    form->ShowStudies({prior}, true);  // open already: its tab is chosen
+    form->ShowStudies({prior}, true);  // the study is open already, so its tab is chosen
     EXPECT_EQ(tabs()->count(), 2);
     EXPECT_EQ(Parts().studies.ActiveIndex(), 1);
 }

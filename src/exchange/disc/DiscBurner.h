@@ -11,7 +11,7 @@
 struct DiscMedium {
     bool isPresent = false;
     bool isWritable = false;                    ///< the disc is blank
-    QString type;                               ///< "DVD+R"
+    QString type;                               ///< for example "DVD+R"
     quint32 totalSectors = 0, freeSectors = 0;  ///< sectors of 2048 bytes; 0 unless writable
 };
 

@@ -7,7 +7,7 @@
 /// replace shipped files by its own ones in Folders::siteDiscFiles().
 struct DiscFile {
     QString source;
-    QString target;  ///< below the disc's root
+    QString target;  ///< path below the disc's root
 };
 
 /// The files for a disc: only the read-me when this installation has no disc viewer.

@@ -56,10 +56,10 @@ private:
     Disc m_disc;
     QStringList m_index;                 ///< lines of INDEX.HTM between head and end
     QStringList m_objects;               ///< lines of OBJECTS.HTM, without the last two
-    QMap<QString, QStringList> m_pages;  ///< of studies and series, by their place below the root
+    QMap<QString, QStringList> m_pages;  ///< pages of studies and series, by their place below the root
     std::array<int, 4> m_counts{};
 
-    QString m_patientName, m_birthDate;  ///< escaped
+    QString m_patientName, m_birthDate;  ///< escaped for HTML
     QString m_study, m_studyText, m_studyDate;
     QStringList m_modalities;
     qsizetype m_studyLine = -1;  ///< the study's line in m_index; FinishStudy writes it

@@ -90,7 +90,7 @@ private:
     QStringList Messages;
 
     QList<MailboxEntry> m_retrieving;  ///< mails that are being fetched, or were fetched last
-    QString m_folder;                  ///< for the files of m_retrieving
+    QString m_folder;                  ///< folder for the files of m_retrieving
     QList<ReceivedMail> m_received;
     bool m_isBusy = false;
     bool m_wasChecked = false;

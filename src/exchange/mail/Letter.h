@@ -7,7 +7,7 @@
 struct LetterPart {
     QString text;  ///< "\n" ends a paragraph, U+2028 a line
     QTextCharFormat look;
-    QString picture;  ///< its content id in the mail
+    QString picture;  ///< content id that the picture has in the mail
 };
 using Letter = QList<LetterPart>;
 

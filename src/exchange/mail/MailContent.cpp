@@ -25,8 +25,8 @@
 #include "ui/language/Language.h"
 
 struct MailContent::Object {
-    QString source, target;  ///< target: without ending
-    QString title;           ///< for the user
+    QString source, target;  ///< the stored file; the file for the mail, without ending
+    QString title;           ///< names the object in messages to the user
     ObjectKind kind = ObjectKind::Picture;
     bool isMissing = false;
 };

@@ -20,7 +20,7 @@ public:
     /// Copies the objects, or makes pictures of them. Returns the names of those that failed. Throws Error
     /// when something would be less protected than the settings say: then nothing may be sent.
     QStringList Prepare(const TArrStudyInfo& studies);
-    int Count() const { return m_count; }  ///< files made
+    int Count() const { return m_count; }  ///< number of files made
 
     /// Packs the files and returns the attachments of each mail: the archive or a part of it, or all files in
     /// one mail. Empty when stopped. Throws Error.

@@ -21,7 +21,7 @@ class MailRun : public QObject {
     Q_OBJECT
 public:
     struct Order {
-        TArrStudyInfo studies;  ///< the ticked ones
+        TArrStudyInfo studies;  ///< the ticked studies
         QList<MailAddress> to;
         QString subject, text;
         TMailSettings settings;

@@ -35,11 +35,11 @@ struct MailResult {
     enum Reason {
         Done,
         Cancelled,
-        NotFound,      ///< no computer of that name
+        NotFound,      ///< there is no computer of that name
         NotReached,    ///< the computer does not answer
         NoEncryption,  ///< the server offers none, or talks another protocol
-        Certificate,   ///< of an unknown issuer, for another name, or out of date
-        Login,         ///< account or password refused
+        Certificate,   ///< the certificate has an unknown issuer or another name, or is out of date
+        Login,         ///< the server refuses account or password
         Sender,        ///< the server refuses the address of the sender
         Recipient,     ///< the server refuses the recipient that `subject` names
         Full,          ///< the mailbox of `subject` is full

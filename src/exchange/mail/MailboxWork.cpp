@@ -121,7 +121,7 @@ void MailboxWork::Delete(const MailServer& server, const QStringList& keys) {
         MailboxState state;
         QStringList gone{};
     };
-    const auto work = [server, keys]() -> Outcome {  // not to be cancelled half way
+    const auto work = [server, keys]() -> Outcome {  // a deletion is not cancelled half way
         Outcome outcome;
         Pop3Session session(server);
         MailResult& result = outcome.state.result = session.Open();

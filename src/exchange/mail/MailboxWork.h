@@ -53,7 +53,7 @@ signals:
     void Checked(const MailboxState& state);
     void Receiving(int mail, qint64 bytes);
     void Retrieved(const MailResult& result, const QList<ReceivedMail>& mails);
-    void Deleted(const MailboxState& state, const QStringList& keys);  ///< `keys`: of the deleted mails
+    void Deleted(const MailboxState& state, const QStringList& keys);  ///< `keys`: those of the deleted mails
 
 private:
     template <class Work, class Use>

@@ -78,7 +78,7 @@ ReceivedArchives ReceivedArchives::Unpack(const QList<ReceivedMail>& mails, bool
             if (!studies.contains(file) && !archivesOf(mails).contains(file) && QFile::exists(file))
                 result.others << QFileInfo(file).fileName();
     }
-    // Files of no use can be large, so they are deleted at once.
+    // Files without studies can be large, so they are deleted at once.
     if (result.outcome != ZipArchive::Outcome::Unpacked || result.files == 0)
         for (const QString& target : unpacked) DeleteFolder(target, folder);
     return result;

@@ -10,7 +10,7 @@ inline const char* const MailArchiveName = "DICOM-MAIL.ZIP";
 /// The place of a mail among those that carry one archive together.
 struct MailPart {
     int number = 0, count = 0;
-    QString id;  ///< the same in all parts
+    QString id;  ///< the same id in all mails that carry one archive
 
     bool IsPart() const { return count > 1; }
 };

@@ -103,7 +103,7 @@ public:
                 [this] { measurements.Undo().undo(); });
         if (const QString folder = qEnvironmentVariable("GALLERY_FOLDER"); !folder.isEmpty()) open(folder);
     }
-    ~ViewPage() override { delete view; }  // before the lists that it uses
+    ~ViewPage() override { delete view; }  // the view ends before the lists that it uses
 
 private:
     template <class Action>
