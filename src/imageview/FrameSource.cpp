@@ -46,8 +46,8 @@ void FrameSource::ReadAhead(const SeriesFiles& files, const FrameKey& shown) {
     if (m_lastIndex >= 0 && index != m_lastIndex) m_direction = index > m_lastIndex ? 1 : -1;
     m_lastIndex = index;
 
-    // A view reads ahead into a quarter of the cache, since others share it, and a picture must still be
-    // there when it is wanted.
+    // A view reads ahead into a quarter of the cache, since other views share the cache, and a picture must
+    // still be there when it is wanted.
     const quint64 room = (m_cache->MaxCacheInMB() << 20) / 4;
     const int count = int(
         std::min<quint64>(farthestAhead, room / std::max<quint64>(1, quint64(image->frame->bytes.size()))));

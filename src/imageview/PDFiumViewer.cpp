@@ -398,7 +398,7 @@ void TPDFiumViewer::CopyToClipboard() {
 
 void TPDFiumViewer::copyPage() {
     constexpr double copyDpi = 150;
-    // No picture of another patient stays there until this one is drawn.
+    // The clipboard must not keep a picture of another patient until this page is drawn.
     QGuiApplication::clipboard()->clear();
     const QSizeF inches = pageSize() / pointsPerInch;
     const double dpi = std::min(copyDpi, dpiFor(inches));

@@ -36,7 +36,7 @@ public:
     int CurrentPage() const { return m_page; }  ///< counted from 0
 
 public slots:
-    void GotoPage(int index);  ///< kept within the document
+    void GotoPage(int index);  ///< `index` is kept within the document
     void SetZoomPercentage(int percent);
     void SpeedButtonSaveAsClick();
     void SpeedButtonPrintClick();

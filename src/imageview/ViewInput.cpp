@@ -267,7 +267,7 @@ void TdView::mouseReleaseEvent(QMouseEvent* event) {
     if (m_gesture && event->button() == begun) {
         ::Tool* ended = m_gesture;
         m_gesture = nullptr;
-        const QPointer<TdView> guard(this);  // the view can be deleted behind a dialog of the tool
+        const QPointer<TdView> guard(this);  // the view can be deleted while a dialog of the tool is open
         ended->release(*this, place);
         if (!guard) return;
     }

@@ -34,7 +34,7 @@ public:
     /// Adds a copied measurement to the shown frame, moved aside when an equal one is there. Adds nothing
     /// when the image cannot take it.
     void SetWidget(MeasurementEntry entry);
-    /// The region measured on the shown frame; empty for a text that is no region. Changes no list.
+    /// The region measured on the shown frame; empty for a text that is no region. Does not change the store.
     QString RecalculateROI(const QString& measurement) const;
     /// The entry that is grabbed by the modify tool or marked by the erase tool; 0 when there is none.
     MeasurementStore::Id ActiveEntry() const { return m_active; }

@@ -9,8 +9,8 @@
 class TprivatePRContainer;
 
 /// How the reader's view shows images, for pictures of images that are in no view: prints, movies, exports,
-/// discs, mails. It is a copy, made in the UI thread (ViewDisplay::Rules) and used in any; changes to it
-/// never reach the views. A new object gives images their default display.
+/// discs, mails. It is a copy, made in the UI thread (ViewDisplay::Rules) and used in any thread. Changes to
+/// it never reach the views. A new object gives images their default display.
 struct DisplayRules {
     /// The view that the rules come from: its texts, switches, tiles, size and zoom.
     ViewState like;

@@ -17,8 +17,8 @@ QSize storedSize(const ViewState& state) {
     return frame ? QSize(frame->columns, frame->rows) : QSize();
 }
 
-// Makes the table's first value a signed number when the values looked up can be below 0: a state does not
-// say whether it has a sign.
+// Makes the table's first value a signed number when the values looked up can be below 0, since a state does
+// not say whether that value has a sign.
 std::shared_ptr<const ValueTable> beginningBelowZero(const std::shared_ptr<const ValueTable>& table,
                                                      double lowest) {
     if (!table || table->first < 0x8000 || lowest >= 0) return table;
@@ -34,7 +34,7 @@ ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) 
     return geometry;
 }
 
-// Takes over turn and colours of the image before, when their series has no presentation state.
+// Takes over turn and colours of the image before, when the series has no presentation state.
 void keepDisplay(ViewState& next, const ViewState& before) {
     next.flipRight = before.flipRight;
     next.flipDown = before.flipDown;

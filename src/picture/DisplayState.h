@@ -13,7 +13,7 @@ struct DisplayMemory {
     WindowMemory windows;
     WindowWishes wishes;
     bool useVoiLut = true;
-    bool forceFit = true;     ///< an image without a recorded zoom is fitted also after one at 100 %
+    bool forceFit = true;     ///< an image without a recorded zoom is fitted also after an image at 100 %
     bool forImage = false;    ///< changes are recorded for single images, not for the series
     QString series;           ///< UID of the previous image's series
     QSize picture;            ///< size of the previous image, after its turn
@@ -39,8 +39,8 @@ FilterStrengths RecordedFilters(const TdcmPRObj& presentation, const PRImage& im
 /// Takes colour scheme, turn and filters from a state of this system, and puts its window into `wishes`.
 void ApplyRecorded(ViewState& state, const TdcmPRObj& presentation, WindowWishes& wishes);
 
-/// Replaces the whole grey scale of the image by that of another maker's state, and turns the picture as it
-/// says.
+/// Replaces the whole grey scale of the image by that of another maker's state, and turns the picture as that
+/// state says.
 void ApplyForeign(ViewState& state, const TdcmPRObj& presentation);
 
 /// The geometry for a view or picture of this size, with zoom and position as the state has them. For a view

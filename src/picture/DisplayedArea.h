@@ -28,7 +28,7 @@ PRArea AreaOf(const ViewGeometry& geometry, bool fit);
 /// What else decides where PlaceArea puts a picture.
 struct AreaContext {
     QSize previousPicture;  ///< size of the picture that was placed last, empty at first
-    bool forImage = false;  ///< recorded for single images, not for the series
+    bool forImage = false;  ///< the area is recorded for single images, not for the series
     bool forceFit = true;   ///< without a recorded area, fit also after an image at 100 %
 };
 

@@ -100,8 +100,8 @@ void readCount(const TdcmHdrObj& header, TTagArray tag, int& field, int value = 
     if (const auto n = number(header, tag, value); n && std::abs(*n) < 1e9) field = int(std::nearbyint(*n));
 }
 
-// The time of a frame in milliseconds when the header has no single one: the mean of a Frame Time Vector,
-// whose first value belongs to no step, else by Cine Rate or Recommended Display Frame Rate.
+// The time of a frame in milliseconds for a header without Frame Time: the mean of the Frame Time Vector,
+// whose first value belongs to no step; else by Cine Rate or Recommended Display Frame Rate.
 int meanFrameTime(const TdcmHdrObj& header) {
     const QStringList times = header.ReadTagValue({0x0018, 0x1065}).split('\\');
     double sum = 0;

@@ -11,7 +11,8 @@
 class QPainter;
 class TdcmCacheList;
 
-/// One kind of thing that a view paints. A view and a picture without a window use the same layers.
+/// One kind of thing that a view paints. Views use the same layers as pictures that are painted without a
+/// view.
 class Layer {
 public:
     explicit Layer(ViewLayer kind) : kind(kind) {}

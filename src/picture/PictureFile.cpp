@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int jpegQuality = 90;  // lines and texts stay readable
+constexpr int jpegQuality = 90;  // so that lines and texts stay readable
 
 // Qt's name for the format of this ending; null for endings that are not supported.
 const char* formatOf(const QString& extension) {

@@ -21,7 +21,7 @@ ViewState StateOfFile(const FrameKey& key, const TdcmPRObj* presentation = nullp
 ViewState StateOfImage(const std::shared_ptr<const LoadedImage>& image,
                        const TdcmPRObj* presentation = nullptr);
 
-/// Paints the state into a picture of any size, without a window; any thread. An empty size means one pixel
+/// Paints the state into a picture of any size. Needs no widget; any thread. An empty size means one pixel
 /// for each pixel of the stored frame, whatever its proportion. Reads a frame that is missing. Null when
 /// there is no picture. A grey image without drawings and texts comes with a byte for each pixel
 /// (Grayscale8): convert it before you paint colours on it.

@@ -232,7 +232,7 @@ void ViewDisplay::ResetFlipAndAngle() {
 
 void ViewDisplay::setTurn(bool flipRight, bool flipDown, double degrees) {
     if (ViewDisplay* part = activePart()) return part->setTurn(flipRight, flipDown, degrees);
-    // The view's middle keeps its image point.
+    // After the change the middle of the view shows the same image point.
     const QPointF middle = middleOf(m_state.client), shown = m_geometry.imageFromScreen(middle);
     m_state.flipRight = flipRight;
     m_state.flipDown = flipDown;

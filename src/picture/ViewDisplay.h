@@ -45,7 +45,8 @@ public:
 
     /// @name Parts
     /// @{
-    /// New parts, row by row, not owned; they begin with the switches of the whole. `grid`: columns and rows.
+    /// New parts, row by row, not owned; they take over what the whole view has switched on. `grid`: columns
+    /// and rows.
     void SetParts(const QList<ViewDisplay*>& parts, QSize grid);
     void SetActive(bool on) { m_active = on; }  ///< whether turns and filters are for this part
     /// @}
@@ -58,8 +59,8 @@ public:
     /// Sets the window while the mouse is down. Only repeats the mapping to greys, and records nothing.
     void DragWindow(double width, double center);
     void ResetWindowValues();
-    /// The windows that the reader has chosen here for the series shown. An empty display to which they are
-    /// given uses them when it shows the series again.
+    /// The windows that the reader has chosen here for the series shown. An empty display that gets them with
+    /// SetWindows uses them when it shows the series again.
     const WindowMemory& Windows() const { return m_memory.windows; }
     void SetWindows(const WindowMemory& windows) { m_memory.windows = windows; }
     void SetUseVoiLut(bool use);

@@ -57,7 +57,8 @@ constexpr Direction directionsOfAnimals[] = {
 QString oppositeLetters(const QString& codes, const QString& otherAxis, bool isAnimal) {
     const std::span<const Direction> directions =
         isAnimal ? std::span<const Direction>(directionsOfAnimals) : directionsOfPeople;
-    // Opposite the back of a paw is its palm or its sole: the codes do not tell which.
+    // The side opposite the back of a paw ("D") is its palm or its sole. It gets no letter, since the codes
+    // do not tell which.
     const bool isLimb = isAnimal && (otherAxis.contains("PR") || otherAxis.contains("DI"));
     QString result;
     for (QStringView rest = codes; !rest.isEmpty();) {

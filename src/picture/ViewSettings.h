@@ -21,7 +21,7 @@ struct ViewSettings {
     TdcmCacheList* CacheList = nullptr;
 
     /// Which window the next image gets.
-    bool FAutoContrast = false;         ///< calculated from its pixels
+    bool FAutoContrast = false;         ///< calculated from the image's pixels
     bool FUseLastWindowValues = false;  ///< the window shown last
     bool DynWindow = true;              ///< the image's own window, with the user's change to its series
     bool FInverseMouseWindowing = false;

@@ -28,7 +28,7 @@ struct LoadedImage {
     FrameInfo info;
     PixelFramePtr frame;    ///< stored values; null when there is no picture
     PixelFramePtr picture;  ///< what is shown: the frame, in the colours of its palette when it has one
-    QByteArray document;    ///< HTML or PDF of the other kinds
+    QByteArray document;    ///< HTML of a report, or a PDF document
     enum class Problem { None, Missing, NoDicom, NoPicture, FloatValues, Undecodable };
     Problem problem = Problem::None;  ///< why there is nothing to show
     QDateTime fileTime;               ///< the file's time of change when it was read
@@ -63,13 +63,13 @@ struct TextStyle {
     int divider = 65, minSize = 4, maxSize = 50;
 };
 
-/// All that a view shows, as plain values. Copied to a linked view, rendered without a window, handed to
+/// All that a view shows, as plain values. Copied to a linked view, rendered without a widget, handed to
 /// other threads; it keeps nothing of the view it came from.
 class ViewState {
 public:
     LoadedImagePtr image;   ///< null: an empty view
     PixelFramePtr picture;  ///< the frame after filters; the stored frame itself without any
-    DICOMdata data;         ///< the image's, with what the view has added: pointed pixel, calibration
+    DICOMdata data;         ///< the image's data, with what the view has added: pointed pixel, calibration
 
     GreyScale grey;
     FilterStrengths filters;
@@ -80,7 +80,7 @@ public:
     bool fitInZoom = true;
     int zoomPct = 50;
     QPointF position;  ///< where the turned picture begins, in pixels of `client`
-    QSize client;      ///< size of the view that this is the state of; empty for a state made from a file
+    QSize client;      ///< size of the view whose state this is; empty for a state made from a file
 
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
@@ -92,7 +92,7 @@ public:
     TPatientMixInfo patientMix;
     std::shared_ptr<const ViewMarks> marks;  ///< measurements, scout lines, cursor: ViewMarks.h
 
-    /// The part to show of a state made from a file. It is placed when the state is rendered.
+    /// The part of the image to show, in a state made from a file. It is placed when the state is rendered.
     std::optional<PRArea> area;
 
     int rows = 0, columns = 0;     ///< grid of tiles, 0 x 0 when there is none

@@ -8,7 +8,7 @@
 #include "core/Tags.h"
 #include "dicom/DcmHdrObj.h"
 
-/// The data of both models that HeaderDelegate needs beside their texts.
+/// The data that HeaderDelegate gets from the list and the tree beside their texts.
 enum HeaderRole {
     NumberRole = Qt::UserRole,  ///< "0010,0010", or the element alone
     NameRole,

@@ -39,7 +39,7 @@ private:
     QList<Line> m_lines;
 };
 
-/// One place of a page with what belongs there.
+/// One place of a page, with the image or the page of a document that is printed there.
 class PageTile {
 public:
     /// Reads the file; any thread.

@@ -82,7 +82,7 @@ void TPrintPreviewForm::UpdateLanguage() {
         "No printer is set up. Until the next print or start, the pages are kept as pictures in %s");
     lbNoPrinter->setText(FillPlaceholders(noPrinter, {GetInfo()->SpoolerDir()}));
     m_pages.style.notRealSize = TNyLocalize::Localize("PrintNotRealSize", "Not in real size");
-    // Only tables have a width of their own in hints.
+    // Only a table gives a tool tip a certain width.
     imWarningSign->setToolTip(QStringLiteral("<table width='%1'><tr><td>%2</td></tr></table>")
                                   .arg(warningWidth)
                                   .arg(Messages.value(RealSizeWarning).toHtmlEscaped()));
@@ -389,7 +389,7 @@ void TPrintPreviewForm::SettingsClick() {
     }
     TDicomSettingsForm form(this);
     form.ShowPrinters();
-    form.ShowModal();  // tells FillPrinters what has changed
+    form.ShowModal();  // a change of the printers calls FillPrinters
 }
 
 bool TPrintPreviewForm::IsLandscape() const {
@@ -425,7 +425,7 @@ void TPrintPreviewForm::EnableControls() {
     FormatBox->setEnabled(!isPaper);
     cbPrintJobCompr->setEnabled(isPaper);
     if (m_view->IsLoading()) return;
-    // The other ways to fill the paper change the size of the page.
+    // The extended ways to fill the paper change the size of the page.
     const bool keepsSize = !isPaper || !GetInfo()->GetPrintSettings()->WindowsPrintUseExtendedModi;
     const bool canBeReal = keepsSize && m_view->HasSizes();
     cbRealSizePrint->setEnabled(canBeReal);

@@ -2,8 +2,8 @@
 
 #include <QComboBox>
 
-/// The printers of the system and the DICOM printers. Entries of the first begin with "WindowsPrint: ", which
-/// settings and other programs know; on the screen an icon takes its place.
+/// The printers of the system and the DICOM printers. Entries of system printers begin with "WindowsPrint: ",
+/// which settings and other programs know; on the screen an icon takes its place.
 class PrinterCombo : public QComboBox {
 public:
     explicit PrinterCombo(QWidget* parent = nullptr);

@@ -35,7 +35,7 @@ QAction* CommandTable::Add(const Command& command) {
     if (!command.icon.isEmpty()) action->setIcon(NyIcon(command.icon));
     if (m_keys == Keys::Shortcuts) action->setShortcut(command.key);
     action->setCheckable(command.checked || !command.group.isEmpty());
-    action->setIconVisibleInMenu(!action->isCheckable());  // the check mark takes its place
+    action->setIconVisibleInMenu(!action->isCheckable());  // the check mark takes the icon's place
     if (!command.group.isEmpty()) Group(command.group)->addAction(action);
     ShowTexts(action);
     RefreshAction(action);

@@ -21,7 +21,7 @@ struct Command {
     QString caption{};  ///< English text of the menu entry, "&" before the access key
     QString hint{};     ///< English tool tip; empty: the caption
     QString icon{};     ///< file name in resources/icons without ending; empty: none
-    QString menu{};     ///< name of its menu; empty when it is in none
+    QString menu{};     ///< name of the menu that has the command; empty: none
     QString group{};    ///< exclusive group, of which one command at most is checked; empty: none
     QKeySequence key{};
     std::function<void()> run{};

@@ -7,8 +7,8 @@
 enum TCustomDashStyle { dsSolid, dsDash, dsCustom };
 
 /// Draws lines and shapes that stay visible on any picture: a wide border, a white line on it, the coloured
-/// line on top. W is the width of the painter's pen at the call. Coordinates are pixels; the middle of a
-/// pixel is drawn.
+/// line on top. The width of the painter's pen at the call is that of the coloured line. Coordinates are
+/// pixels; the middle of a pixel is drawn.
 class IAbstractPen {
 public:
     virtual ~IAbstractPen() = default;

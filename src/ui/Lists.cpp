@@ -79,7 +79,7 @@ void SetUpTable(QTableView* table) {
 
 void SetUpTree(QTreeView* tree) {
     tree->setUniformRowHeights(true);  // before rows are laid out, else they have no height
-    tree->ensurePolished();            // else they keep the height from before the style sheet
+    tree->ensurePolished();            // otherwise rows keep the height from before the style sheet
     setUp(tree, tree->header());
 }
 

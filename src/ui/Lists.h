@@ -24,7 +24,7 @@ void SetEmptyText(QAbstractItemView* view, const QString& text);
 /// True also for an empty list.
 bool NoItemChecked(const QListWidget* CheckListBox);
 
-/// Gives a tree the table colours of the settings, where a page has colours of its own.
+/// Gives a tree the table colours of the settings.
 void ApplyVirtualTreeLayout(QTreeView* Tree, const TColorSettings* ColorSettings);
 
 /// Widens columns that are too narrow for their captions, but not `except`, which takes the spare width.

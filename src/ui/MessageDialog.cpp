@@ -27,7 +27,7 @@ constexpr int maxLines = 15;  // lines of the details; more of them scroll
 
 struct ButtonText {
     Button button;
-    const char* key;  // in section "MessageDialogButtons"
+    const char* key;  // key in section "MessageDialogButtons"
     const char* english;
 };
 

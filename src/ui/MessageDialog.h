@@ -7,7 +7,7 @@
 /// What a message says and asks. All texts are shown as plain text.
 struct Message {
     QString text{};     ///< one sentence: what happened or what is asked
-    QString details{};  ///< quieter below it: the object, the node, the reason; a line each
+    QString details{};  ///< quieter text below: the object, the node, the reason; a line each
     QString caption{};  ///< title of the window; empty: that of the type ("Warning")
     QMessageBox::Icon type = QMessageBox::Information;
     QMessageBox::StandardButtons buttons = QMessageBox::Ok;  ///< SaveAll stands for "All"

@@ -77,7 +77,7 @@ QPoint centeredIn(const QRect& area, const QSize& size) {
     return {area.x() + (area.width() - size.width()) / 2, area.y() + (area.height() - size.height()) / 2};
 }
 
-// Moves a dialog to its owner's monitor, since a question on another one is easily missed.
+// Moves a dialog to its owner's monitor, since a question on another monitor is easily missed.
 void joinOwner(TNyCustomForm& dialog) {
     const QWidget* owner = dialog.parentWidget() ? dialog.parentWidget()->window() : nullptr;
     if (!owner || !owner->isVisible() || !dialog.testAttribute(Qt::WA_Moved)) return;

@@ -46,7 +46,7 @@ public:
     void RealignSlots();
 
     int NumberOfVisibleButtons() const { return FNumberOfVisibleButtons; }
-    void SetNumberOfVisibleButtons(int Value);  ///< 0 to 12; others are ignored
+    void SetNumberOfVisibleButtons(int Value);  ///< 0 to 12; other values are ignored
     /// For a bar over two monitors, whose slots are centred on the left half (1) or the right half (2).
     void SetDualMonitor(bool Value);
     void SetMonitor(int Value);

@@ -49,7 +49,7 @@ QString ownerOf(const QAction* item) {
     return table ? table->parent()->objectName() : QString();
 }
 
-// "ViewerForm.Stack1"
+// The command with a name like "ViewerForm.Stack1"; null when there is none.
 QAction* commandNamed(const QString& value) {
     const qsizetype point = value.indexOf('.');
     if (point <= 0) return nullptr;

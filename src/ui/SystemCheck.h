@@ -6,6 +6,6 @@ class TNyInfo;
 /// Each failure is shown to the user, who may go on with a small screen or few colours.
 class TSystemCheck {
 public:
-    /// False when the program has to end. It needs no further message.
+    /// False when the program has to end. The user has then been told why.
     static bool Complies(const TNyInfo& info);
 };

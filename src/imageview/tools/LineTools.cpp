@@ -100,7 +100,7 @@ private:
     }
 
     const int m_number, m_wanted;
-    QList<DrawnLine> m_lines;  // the last one follows the mouse while it is drawn
+    QList<DrawnLine> m_lines;  // the last line follows the mouse while it is drawn
     QPoint m_pressed;
     bool m_drawing = false;
     // Expires with the tool, which a dialog can outlive.
@@ -132,7 +132,7 @@ public:
         m_drawing = false;
         const bool arrow = ToolGesture::IsDrag(m_pressed, event.screen);
         const QPointF head = arrow ? ToolGesture::ImagePoint(view, event) : m_line.from;
-        // The entries are made before the dialog opens, since the image may change behind it.
+        // The entries are made before the dialog opens, since the image may change while it is open.
         QList<MeasurementEntry> entries =
             ToolGesture::Made(view, ToolGesture::KindOn(view, m_number), {m_line.from, head});
 

@@ -7,7 +7,8 @@
 #include "picture/pixels/GreyTable.h"
 #include "picture/pixels/ImgObj.h"
 
-/// The image itself. A new window repeats the mapping to colours only, a repaint without change nothing.
+/// The image itself. After a change of the grey window only the mapping to colours is repeated, and nothing
+/// when the state is the same.
 class PictureLayer : public Layer {
 public:
     /// `cache` keeps scaled pixels longer than the layer lives. It may be null or point to null.
@@ -29,7 +30,8 @@ private:
 /// pixels once more.
 QImage PageWithPicture(const ViewState& state, const ViewGeometry& geometry, QImage::Format format);
 
-/// The overlay plane of the image, white. It is a layer of its own, so that it never counts as density.
+/// The overlay plane of the image, white. It is a layer of its own, so that measurements never take it for
+/// pixels of the image.
 class OverlayPlaneLayer : public Layer {
 public:
     OverlayPlaneLayer() : Layer(ViewLayer::Overlay) {}

@@ -30,8 +30,8 @@ public:
     }
 
 private:
-    // What each shutter leaves visible, in image pixels. Of several only the common part stays visible. The
-    // switch is for the file's own shutters, not for those that the reader has drawn.
+    // What each shutter leaves visible, in image pixels. Of several only the common part stays visible.
+    // `showShutters` is for the file's own shutters, not for those that the reader has drawn.
     static std::vector<QPainterPath> Windows(const ViewState& state) {
         std::vector<QPainterPath> windows;
         if (state.showShutters) windows = ShutterWindows(state.data);

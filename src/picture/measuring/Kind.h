@@ -29,7 +29,7 @@ enum class Gesture {
 struct MeasurementHandle {
     static constexpr int Whole = -1;
 
-    int point = Whole;  ///< place in the entry's points; Whole: the entry moves as it is
+    int point = Whole;  ///< place in the list of the entry's points; Whole: the entry moves as it is
     QPointF image;      ///< place of the handle in image pixels
 };
 
@@ -49,9 +49,9 @@ struct AnnotationGraphic {
 /// thread.
 class MeasurementKind {
 public:
-    struct Facts {  // without defaults, so that the compiler warns when one is left out
+    struct Facts {  // without defaults, so that the compiler warns when a fact is left out
         Measurement number;
-        const char* commands;  ///< names of its command, that of the menu entry first; empty: none
+        const char* commands;  ///< names of the kind's command, that of the menu entry first; empty: none
         const char *caption, *shortCaption, *icon;
         Gesture gesture;
         int points;            ///< number of an entry's points; 0: as many as were drawn
@@ -64,8 +64,8 @@ public:
 
     const Facts facts;
 
-    /// The entries that a gesture makes, complete. Usually one that begins with the points as they were
-    /// drawn.
+    /// The complete entries that a gesture makes. Usually there is one, which begins with the points as they
+    /// were drawn.
     virtual QList<MeasurementEntry> Made(const MeasurementEntry& empty, const QList<QPointF>& drawn,
                                          const MeasurementScale& scale) const;
     /// Works out what follows from the points that the user sets: the other points, lengths, angles, texts.
@@ -86,7 +86,8 @@ public:
     virtual bool Read(const QStringList& fields, MeasurementEntry& entry) const;
     virtual QStringList Write(const MeasurementEntry& entry) const;
 
-    /// The pixels of a row whose middles are in a region, as runs of columns: first, one behind the last.
+    /// The pixels of a row whose middles are in a region, as runs of columns: the first one, and the one
+    /// after the last.
     virtual std::vector<std::pair<int, int>> Covers(const MeasurementEntry& region, int row) const;
 
     bool EndsAtPixels() const;  ///< its points are corners of pixels

@@ -46,7 +46,7 @@ public:
     /// @{
     void Ellipse(const QRectF& box);
     void Outline(const QPolygonF& corners);
-    /// `at` is the upper left corner that the text should have; the anchor is what it belongs to.
+    /// `at` is the upper left corner that the text should have, `anchor` the place that it belongs to.
     QPoint Label(QPoint at, QPointF anchor, const QString& text);
     QPointF Screen(QPointF image) const { return m_geometry.screenFromImage(image); }
     QPolygonF OnScreen(const QRectF& figure) const;  ///< the four corners

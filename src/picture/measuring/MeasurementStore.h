@@ -47,8 +47,8 @@ public:
     /// Names the newest step for Join; 0 when there is none, or several calls made it.
     quint64 LastStep() const;
     /// Adds a worker's results to the step that asked for them, so that they are undone with it. They become
-    /// a step of their own when another one has followed. Entries with Id 0, or without any, are new. Returns
-    /// the Ids of the entries that took their results.
+    /// a step of their own when another step has followed. Entries with Id 0, or without any, are new.
+    /// Returns the Ids of the entries that took their results.
     QList<Id> Join(quint64 step, const QList<Id>& ids, const QList<MeasurementEntry>& entries);
     /// Adds values that follow from the entry's points, such as the statistics of a region that was added
     /// without them. No step, no signal.
@@ -56,10 +56,10 @@ public:
 
     /// Stored texts of all entries, in order.
     QStringList Texts() const;
-    /// Adds the findings that are not there yet. Not undone.
+    /// Adds the findings that the store lacks. Undo does not take this back.
     void AddMissing(const QList<MeasurementEntry>& entries) { Follow({}, entries); }
     /// Removes the findings in `gone`, then adds those in `joining` that are missing, as when a colleague has
-    /// stored new work. Not undone.
+    /// stored new work. Undo does not take this back.
     void Follow(const QList<MeasurementEntry>& gone, const QList<MeasurementEntry>& joining);
     /// Forgets all entries and steps.
     void Clear();

@@ -21,7 +21,7 @@ QString withoutOldMark(const QString& text, bool& old) {
     return text;
 }
 
-// Takes the marks at the end off, behind the fields that may hold any text.
+// Removes the marks at the end, which follow the fields that may hold any text.
 void readMarks(QStringList& fields, MeasurementEntry& entry) {
     bool norberg = false;
     while (fields.size() > 5) {

@@ -6,7 +6,7 @@
 
 /// Mean, lowest, highest value, deviation and area of what a region covers: the stored pixels whose middle
 /// lies inside. Flips, turns, zoom, window and filters make no difference. Values are modality values, on
-/// colour images 0. What lies outside a CT's field counts for the area alone. An entry that is no region
+/// colour images 0. Pixels outside a CT's field of view count for the area alone. An entry that is no region
 /// comes back unchanged.
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 

@@ -5,7 +5,7 @@
 
 #include "core/Texts.h"
 
-constexpr int maxCoordinate = 1'000'000;  // far beyond any image: what is larger is damage
+constexpr int maxCoordinate = 1'000'000;  // far beyond any image; larger values are damage
 
 namespace StoredFields {
 

@@ -8,7 +8,7 @@
 #include "picture/ViewState.h"
 #include "picture/pixels/ImgObj.h"
 
-/// What scaled pixels depend on, all but the window.
+/// All that scaled pixels depend on. They are the same for every grey window.
 struct ViewStateKey {
     PixelFramePtr picture;  ///< the frame that was scaled
     bool flipRight = false, flipDown = false;

@@ -22,11 +22,11 @@ public:
     enum class Urgency { Shown, Ahead };
     /// Asking again for the same picture costs nothing; the higher urgency counts.
     void Request(const void* asker, const FrameKey& key, Urgency urgency);
-    /// Drops what only this asker wanted and no worker has begun.
+    /// Drops the requests that only this asker has made and no worker has begun.
     void Forget(const void* asker, Urgency urgency);
 
 signals:
-    /// `key` is the one asked for; the image names the frame that the file really has.
+    /// `key` names the picture asked for; the image names the frame that the file really has.
     void Loaded(const FrameKey& key, const LoadedImagePtr& image);
 
 private:

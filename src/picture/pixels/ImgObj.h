@@ -42,7 +42,8 @@ private:
     int m_reduction = 1;
 };
 
-/// Means of squares of `size` pixels; the last column and row may stand for fewer.
+/// A smaller frame: each pixel is the mean of a square with sides of `size` pixels. Squares in the last
+/// column and row may have fewer.
 PixelFramePtr ReducedFrame(const PixelFrame& frame, int size);
 
 /// The stored value of black, also for MONOCHROME1. It fills the space beside a turned picture.

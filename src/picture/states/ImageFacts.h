@@ -30,7 +30,7 @@ public:
     void Read(const QList<FrameKey>& pictures);
     /// The facts of an unknown image are empty.
     const ImageFacts& Of(const FrameKey& picture) const;
-    /// Whether all images have the same slope and intercept, so that the state can have them, too.
+    /// Whether all images have the same slope and intercept, so that they can be written into the state.
     bool HasCommonScale() const { return m_hasCommonScale; }
 
 private:

@@ -44,7 +44,8 @@ void addFigure(TdcmHdrObj& item, const QPolygonF& points, bool isEllipse) {
     if (isEllipse || (points.size() > 2 && points.isClosed())) graphic.AddTag(PRTag::GraphicFilled, "N");
 }
 
-// Uses the state's character set if it has all letters: not every program looks for another one in an item.
+// Uses the state's character set if it has all letters: not every program looks for another character set in
+// an item.
 void addText(TdcmHdrObj& item, const QString& text, QPointF anchor, const QString& characterSet) {
     if (text.isEmpty()) return;
     const QStringList lines = text.split(QLatin1String("\r\n"));

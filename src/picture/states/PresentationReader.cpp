@@ -44,7 +44,7 @@ std::shared_ptr<const ValueTable> readTable(const TdcmHdrObj* item) {
     auto table = std::make_shared<ValueTable>();
     const size_t wanted = (count & 0xFFFF) ? size_t(count & 0xFFFF) : 65536;
     table->first = item->ReadTagValue(PRTag::LutDescriptor, 2).toInt();
-    // Their values are kept as texts.
+    // Elements of these types keep their values as texts.
     if (lutData->VR() == QLatin1String("US") || lutData->VR() == QLatin1String("SS")) {
         for (const QByteArray& value : data.split('\\')) table->entries.push_back(quint16(value.toInt()));
     } else {
@@ -286,7 +286,7 @@ private:
 
     TdcmPRObj& m_state;
     const TdcmHdrObj& m_data;
-    bool m_old = false;  // written by an older program of this system
+    bool m_old = false;  // the file was written by an older program of this system
 };
 
 QString TdcmPRObj::FileNameOf(int number) {

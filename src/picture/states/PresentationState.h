@@ -87,7 +87,7 @@ public:
     TdcmPRObj(const TdcmPRObj&) = delete;
     TdcmPRObj& operator=(const TdcmPRObj&) = delete;
 
-    QString FFileName;  ///< the file that it was last read from or written to
+    QString FFileName;  ///< the file that the state was last read from or written to
     bool FLoadedFromFile = false;
     PRGroups Changed;  ///< the kinds in which the reader has changed something that is in no file yet
     int Changes = 0;   ///< grows with each change
@@ -95,9 +95,9 @@ public:
     /// reader's, and are not stored. A kind leaves this set when the reader records something of it for the
     /// series.
     PRGroups FromProtocol = PRGroup::None;
-    int Number = -1;  ///< n of its file "PSn.pre", -1 when it has none
-    /// The file's time of creation will be after this one: of two states the later one counts, and clocks of
-    /// other stations may be ahead. Invalid: the present time.
+    int Number = -1;  ///< n of the state's file "PSn.pre", -1 when it has none
+    /// SaveToFile gives the file a later time of creation than this, since of two states the later one
+    /// counts, and clocks of other stations may be ahead. Invalid: the present time.
     QDateTime LaterThan;
 
     /// Patient, study and the state's own identity. The recorded values are written into it on saving only.
@@ -110,9 +110,9 @@ public:
                            const QString& creator = {});
     /// Copies patient and study elements from an image, with the character set that they are in.
     void AssignStudyLevelTags(const TdcmHdrObj& image);
-    /// Puts the texts of patient and study into another character set. False, and all as before, when it
-    /// lacks one of their characters. Do it before saving: our stored measurements are UTF-8 in any set, so a
-    /// program that converts the file damages them.
+    /// Puts the texts of patient and study into another character set. False, and no change, when that set
+    /// lacks one of their characters. Call before saving. Converting the stored file instead would damage our
+    /// measurements, which are UTF-8 in any set.
     bool SetCharacterSet(const QString& characterSet);
     QString StudyUID() const;
     void UpdateSOPInstanceUID(const QString& uid);
@@ -124,7 +124,8 @@ public:
     /// @{
     /// False when the file is no presentation state.
     bool LoadFromFile(const QString& fileName);
-    /// Whether this system has written the state. Others are shown only when they are named (StateOfFile).
+    /// Whether this system has written the state. Other states are shown only when they are given to
+    /// StateOfFile.
     bool IsOwn() const { return m_own; }
     /// "PS3.pre", the name that a state has in the folder of its study, and back: -1 for another name.
     static QString FileNameOf(int number);
@@ -194,12 +195,12 @@ public:
     std::optional<PRTurn> GetTurn(const PRImage& image) const;
     void SetTurn(const PRImage& image, const PRTurn& turn);
 
-    /// Kinds: 0 sharpen, 1 soften, 2 edge enhance, 3 blur, 4 low pass, 5 high pass. With scope 0
-    /// each image of the series has them.
+    /// Kinds: 0 sharpen, 1 soften, 2 edge enhance, 3 blur, 4 low pass, 5 high pass. With scope 0 a strength
+    /// is recorded for every image of the series.
     int GetFilterInt(const PRImage& image, int kind) const;
     void SetFilter(const PRImage& image, int kind, int strength);
 
-    /// Findings of a file. Those of images that the state does not refer to are left out.
+    /// The findings on the images that the state refers to. Findings on other images are left out.
     const QList<MeasurementEntry>& Measurements() const { return m_measurements; }
     void SetMeasurements(const QList<MeasurementEntry>& entries);
     /// @}
@@ -223,7 +224,7 @@ private:
         void Take(const Record& other, PRGroups groups);
         PRGroups Groups() const;
     };
-    using ImageId = std::pair<QString, int>;  ///< SOP Instance UID and frame; frame 0: all of them
+    using ImageId = std::pair<QString, int>;  ///< SOP Instance UID and frame; frame 0: all frames
     struct Series {
         QString uid;
         QList<PRImage> images;

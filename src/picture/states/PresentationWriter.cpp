@@ -108,7 +108,7 @@ private:
         m_data.AddTag(PRTag::Conventions, "1");
         m_data.AddTag(PRTag::PrivateCreator71, PRCreator);
         m_data.AddTag(PRTag::SpecificScope, QByteArray::number(m_state.m_scope));
-        m_data.DeleteTag(PRTag::NoSeriesScope);  // older files have the scope here
+        m_data.DeleteTag(PRTag::NoSeriesScope);  // older files have the scope in this element
     }
 
     // --- lists of images
@@ -256,7 +256,8 @@ private:
         return window;
     }
 
-    // Each image has a window in the file: the recorded one or its own, else other programs choose one.
+    // Each image has a window in the file: the recorded one or its own, since other programs would otherwise
+    // choose one.
     void WriteWindows() {
         WriteSeriesWindow();
         const auto keyOf = [this](const PRImage& image) {
@@ -446,7 +447,7 @@ private:
             ViewMarks marks;
         };
         QList<MeasurementEntry>& entries = m_state.m_measurements;
-        QHash<QString, QList<int>> places;  // by image
+        QHash<QString, QList<int>> places;  // places in the list by image
         QSet<QString> unmeasured;
         for (int i = 0; i < entries.size(); ++i) {
             places[entries[i].sopUid] += i;

@@ -93,7 +93,7 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
       tmAssignNewDCMObject(new QTimer(this)),
       m_keepSoon(new QTimer(this)) {
     setWindowTitle("Report");
-    // The window is a dialog, so that it stays above its owner, also while somebody works there.
+    // The window is a dialog, so that it stays above its owner, also while somebody works in the owner.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     setMinimumSize(least);
     SetWorking(this, true);  // whoever opens other studies asks about the report first
@@ -334,7 +334,7 @@ void TReportWriterForm::ShowReport() {
         LoadReport();
     ShowState();
     show();
-    activateWindow();  // also when the pictures have just been opened, which then come to the front
+    activateWindow();  // the window with the pictures may just have come to the front
 }
 
 bool TReportWriterForm::IsBeingWritten() const {

@@ -19,7 +19,7 @@ public:
     void SetEscapement(int Value);
     int Escapement() const { return FEscapement; }
     void SetTextStyle(TTextStyle Value);
-    void SetShift(int Value);  ///< the shadow's distance
+    void SetShift(int Value);  ///< distance of the text's shadow
     void SetBorder(bool Value);
     void SetEllipsis(Qt::TextElideMode Value);
     /// With a link style a click opens `Address` in the browser or writes a mail to it.

@@ -62,7 +62,7 @@ void TSidePanel::SetToolbarMode(int Value) {
     QAction* action = m_items[Value].button->defaultAction();
     if (!action->isEnabled()) return;
     const QSignalBlocker blocker(this);
-    // A button that is on is switched off first, since the click would do that.
+    // The action is switched off first, since trigger() toggles it and the chosen button must be on.
     if (action->isCheckable()) action->setChecked(false);
     action->trigger();
 }

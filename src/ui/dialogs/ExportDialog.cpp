@@ -37,7 +37,8 @@ bool TExportDialog::Execute(QWidget* owner, const QString& FileName) {
     dialog.setNameFilters({"JPEG (*.jpg)", "Bitmap (*.bmp)", "Tiff (*.tiff)"});
     dialog.setDefaultSuffix("jpg");
     if (!FileName.isEmpty()) dialog.selectFile(QFileInfo(FileName).fileName());
-    // Otherwise a name that has an ending keeps it, and the file would be written in the wrong format.
+    // Changes the ending of the name with the filter. Qt would keep the former ending, and the file would be
+    // written in the wrong format.
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&dialog](const QString& filter) {
         dialog.setDefaultSuffix(EndingOf(filter));
         const QFileInfo typed(dialog.selectedFiles().value(0));

@@ -11,7 +11,7 @@ class TShortCuts;
 class TKeyboardForm : public TNyCustomForm {
     Q_OBJECT
 public:
-    /// Both must outlive the form.
+    /// `commands` and `shortCuts` must outlive the form.
     TKeyboardForm(QWidget* AOwner, CommandTable* commands, TShortCuts* shortCuts);
 
     void UpdateLanguage() override;

@@ -4,9 +4,8 @@
 #include <QMap>
 #include <QString>
 
-/// While one lives, it notes each English text for which a window or a piece of code asks a translation: so
-/// the English language files are written by the gallery and not typed. Read while no language file is
-/// loaded.
+/// While a recorder lives, it notes each English text for which a window or other code asks a translation.
+/// The gallery writes the English language files from its notes. Use it while no language file is loaded.
 class TextRecorder {
 public:
     TextRecorder();

@@ -5,7 +5,8 @@
 namespace {
 
 // The spacing that replaces the file's own for the whole image. It has no points and no figure. The distance
-// right before it in the store is the line that it was made from; bare ones of older programs have none.
+// right before it in the store is the line that it was made from; calibrations of older programs can be
+// without it.
 class Calibration : public MeasurementKind {
 public:
     explicit Calibration(Measurement number)

@@ -39,7 +39,8 @@ public:
                                      middleB + unit.Vector(p[2], p[3]).Perpendicular());
         const auto near = meeting ? NearImage(unit.ToImage(meeting->point)) : std::nullopt;
         p[6] = p[8] = p[9] = near.value_or((p[5] + p[7]) / 2);
-        entry.text = LineParts::BothAngles(lineA, lineB);  // a curve can have more than 90 degrees
+        // Both angles, since a spine can be bent by more than 90 degrees.
+        entry.text = LineParts::BothAngles(lineA, lineB);
     }
 
     void Draw(MeasurementDrawing& drawing, const MeasurementEntry& entry) const override {

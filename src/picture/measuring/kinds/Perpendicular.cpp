@@ -7,7 +7,7 @@
 
 namespace {
 
-// The common part of the two perpendiculars, whose stored text has the angle behind the points.
+// The common part of the two perpendiculars, whose stored text has the angle after the points.
 class RightAngled : public MeasurementKind {
 public:
     using MeasurementKind::MeasurementKind;
