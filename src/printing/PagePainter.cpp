@@ -171,7 +171,8 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     state.cineTexts = state.selectBox = state.synchronized = false;
     state.tool = MouseTool::Stack;
     state.textStyle = pages.style.texts;
-    // The first place decides how large texts are on the page, since columns differ by a pixel.
+    // The size of the first place sets the size of texts on the whole page, since columns can differ by a
+    // pixel.
     const QSize first = frame.Place(0).size();
     const int side = int(std::min(first.width(), first.height()) / point);
     state.textStyle.minSize = std::clamp(side / smallestShareOfText, 1, std::max(1, state.textStyle.minSize));

@@ -21,5 +21,5 @@ private:
     PixelUnit m_spacing;
 };
 
-/// The place itself; nothing when it is far outside of any image.
+/// Returns `place`, or nothing when it is far outside of any image.
 std::optional<QPointF> NearImage(QPointF place);

@@ -49,7 +49,7 @@ public:
     /// `at` is the upper left corner that the text should have, `anchor` the place that it belongs to.
     QPoint Label(QPoint at, QPointF anchor, const QString& text);
     QPointF Screen(QPointF image) const { return m_geometry.screenFromImage(image); }
-    QPolygonF OnScreen(const QRectF& figure) const;  ///< the four corners
+    QPolygonF OnScreen(const QRectF& figure) const;  ///< the figure's four corners
     bool IsInView(QPointF image) const;
     int LineHeight() const { return m_lineHeight; }
     /// @}

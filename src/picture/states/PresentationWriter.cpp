@@ -447,7 +447,7 @@ private:
             ViewMarks marks;
         };
         QList<MeasurementEntry>& entries = m_state.m_measurements;
-        QHash<QString, QList<int>> places;  // places in the list by image
+        QHash<QString, QList<int>> places;  // places in `entries` by image
         QSet<QString> unmeasured;
         for (int i = 0; i < entries.size(); ++i) {
             places[entries[i].sopUid] += i;
