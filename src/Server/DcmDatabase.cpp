@@ -236,7 +236,8 @@ bool DcmDatabase::enter(std::unique_lock<std::mutex>& lock) {
     return isOpen;
 }
 
-// Flushes the rows while no file is on its way, so that there is less to settle after a crash.
+// Flushes the rows to the disc, so that there is less to settle after a crash. False when this has to be
+// tried again, as while a file is being stored.
 bool DcmDatabase::secure() {
     const std::unique_lock nobody(m_onTheirWay, std::try_to_lock);
     return nobody.owns_lock() && m_registry->Secure();

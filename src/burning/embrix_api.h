@@ -91,7 +91,8 @@ int64_t mediaSize(EmbrixMedium* medium, EmbrixError** error);     // -1 on failu
 int32_t freeSectors(EmbrixMedium* medium, EmbrixError** error);   // 0 on failure
 int32_t totalSectors(EmbrixMedium* medium, EmbrixError** error);  // 0 on failure
 
-/// `context` comes back with each report. The source folder's content becomes the disc's root.
+/// `context` is passed to each call of the WriteProgressCallback. The source folder's content becomes the
+/// disc's root.
 EmbrixBurnData* burnData_construct(uint64_t context, const char16_t* sourceFolder,
                                    const char16_t* volumeName);
 void burnData_destruct(EmbrixBurnData* data);

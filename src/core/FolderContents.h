@@ -43,8 +43,9 @@ bool DeleteFolder(const QString& folder, const QString& within);
 /// target is replaced.
 bool MoveFolderContents(const QString& source, const QString& target);
 
-/// Copies files and folders into a folder, replacing what is there. A single source can also get a new name:
-/// a target that does not exist. Links are copied as links. True when all of it arrived.
+/// Copies files and folders into the folder `target`. Files of the same name are replaced. When `target` does
+/// not exist, a single source is copied to that path and so gets a new name. Links are copied as links. True
+/// when everything has been copied.
 bool ShellCopyFiles(const QStringList& sources, const QString& target);
 /// False when there is no such path or it could not be moved to the recycle bin.
 bool DeleteToRecycleBin(const QString& path);

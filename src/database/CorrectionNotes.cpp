@@ -169,9 +169,9 @@ bool holdsObjects(const QString& seriesFolder) {
     return QFileInfo::exists(seriesFolder) && !QDir(seriesFolder).isEmpty(QDir::Files);
 }
 
-// Whether archive and image box name different patients. Another birth date, or another ID for the same name,
-// is no difference. A name or ID that only one side has is a difference: it was taken out, or an emergency
-// has got it since.
+// Whether archive and image box name different patients. Also true when only one of them has a name, or only
+// one has an ID, since a correction can remove these or give them to an emergency patient. Another birth
+// date, or another ID for the same name, is no difference.
 bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
     return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
            row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
@@ -341,7 +341,7 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
     QSet<QString> staying(all.begin(), all.end());
     for (const Correction::Object& object : objects) {
         const ImageBox::Uids uids = m_box.uidsOf(object.original);
-        if (uids.sop.isEmpty()) continue;  // a presentation state beside the series
+        if (uids.sop.isEmpty()) continue;  // a presentation state, which is in no series folder
         staying.remove(uids.series);
         if (object.copy.isEmpty()) continue;
         copies[uids.series] = object.copy;

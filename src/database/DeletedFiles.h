@@ -10,7 +10,8 @@ class ImageBox;
 /// files and folders are moved into the folder ".deleted" of the image box; after the commit a worker erases
 /// them. Without the commit they go back to their places, after a crash at the next start.
 ///
-/// Declare it behind the Change, so that the files are back before other processes may write.
+/// Declare the object after the database's Change. It is then destroyed first, so that the files are back
+/// before other processes may write.
 class DeletedFiles {
 public:
     explicit DeletedFiles(const ImageBox& box);

@@ -56,7 +56,8 @@ class SeriesSource {
 public:
     virtual ~SeriesSource() = default;
 
-    /// The study's row: names and dates as people read them, ticks and origin as given.
+    /// The study's row, with names and dates as people read them. Ticks and origin are those of the row that
+    /// the source was made with.
     virtual TStudyInfo Study() const = 0;
     /// Calls `then` when workers have read all facts that only the files have: at once, or from the event
     /// loop. Never after the source was destroyed.

@@ -30,7 +30,7 @@ constexpr Key contentLabel{{0x0070, 0x0080}, Otherwise::Label},
 // A kind of record, the objects that get it, and its keys beside the common ones.
 struct RecordKind {
     const char* type;
-    std::vector<const char*> classes;  // behind storageRoot; "88." means all classes below it
+    std::vector<const char*> classes;  // SOP classes without storageRoot; "88." means all that begin so
     std::vector<Key> keys;
 };
 

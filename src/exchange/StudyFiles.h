@@ -17,7 +17,7 @@ TStudyInfo WithObjects(const TStudyInfo& ticked);
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);
 QString ArrivedMeanwhileText();
 QStringList FilesOf(const TArrStudyInfo& studies);
-/// Shows the user what ArrivedMeanwhile names, if anything.
+/// Warns the user when the database has images of the ticked studies that are not in `files`.
 void TellArrivedMeanwhile(QWidget* window, const TArrStudyInfo& ticked, const QStringList& files);
 
 /// Why an object's file is incomplete: missing or cut off. Empty for complete ones. For a worker.

@@ -158,7 +158,8 @@ public:
     double FSyncFrameDistance = 0;
     int FSyncOffset = 0;
 
-    /// When set, the shutter tool gives its rectangle (image pixels) here and leaves no entry.
+    /// When set, the shutter tool passes its rectangle (image pixels) to this function and adds no shutter to
+    /// the image.
     std::function<void(const QRect&)> FShutterNotify;
 
 signals:

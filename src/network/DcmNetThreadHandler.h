@@ -77,7 +77,8 @@ private:
     void ReleaseStudies();
 
     QList<Job> m_jobs;
-    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;  ///< protect the jobs' studies
+    /// What Archive::Use has returned for the studies of each job: keeps others from changing these studies.
+    QHash<const TDCMNetThrdClass*, std::vector<std::shared_ptr<void>>> m_uses;
     std::vector<Running> m_threads;
     Job m_runningRetrieve;
     int m_lastId = 0;

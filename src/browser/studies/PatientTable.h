@@ -36,7 +36,7 @@ public:
 
 private:
     struct Patient {
-        SharedStudy study;  ///< the patient's first study that came
+        SharedStudy study;  ///< the study from which the patient's row is filled
         SortKey key;
     };
     SortKey KeyOf(const TStudyInfo& study, StudySortKeys& keys) const;

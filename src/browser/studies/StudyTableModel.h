@@ -51,7 +51,7 @@ public:
     /// Lets the function change each row in place, hidden ones too; it must not touch ticks, series or UIDs.
     void ChangeStudies(const std::function<void(TStudyInfo&)>& change);
     TArrStudyInfo Studies() const;     ///< the studies that are shown, in their order
-    SharedStudies AllStudies() const;  ///< also those that filters hide, without their ticks
+    SharedStudies AllStudies() const;  ///< also hidden studies; the rows do not say which are ticked
     bool HidesStudies() const { return !m_aside.empty(); }
     std::optional<SharedStudy> Row(const QString& studyUid) const;  ///< also one that a filter hides
     int Count() const { return int(m_shown.size()); }

@@ -12,8 +12,9 @@ namespace {
 class PageReader {
 public:
     Letter Read(const QString& page) {
-        // The pieces of a page, in this order: comments, titles and scripts, which nobody sees; tags, with
-        // "h" for all headings; named characters; blanks; text, as "CRP <5".
+        // Matches one piece of a page: a comment, title or script, which nobody sees; a tag, captured as "h"
+        // for all headings; a named character; blanks; or text. In "CRP <5" the "<" is
+        // text, too, since it begins no tag.
         static const QRegularExpression pieces(
             "<!--.*?(?:-->|\\z)|<title\\b[^<]*+|<(style|script|xml)\\b[^>]*+(?<!/)>.*?(?:</\\1\\s*+>?|\\z)"
             "|<(/?)(h(?=[1-6]\\b)|[a-z!?][^\\s/>]*+)"

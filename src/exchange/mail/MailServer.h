@@ -6,7 +6,7 @@
 struct TPOP3Settings;
 struct TSMTPSettings;
 
-/// A server for mail and the way to it.
+/// The address of a mail server, the login and how the connection is encrypted.
 struct MailServer {
     enum Encryption {
         WhenOffered,  ///< any certificate will do; unencrypted where encryption fails

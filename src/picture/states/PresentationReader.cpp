@@ -101,7 +101,7 @@ const TdcmHdrObj* itemFor(const TdcmHdrObj& state, TTagArray sequence, const PRI
 
 }  // namespace
 
-// Turns the dataset of a file into recorded values.
+// Fills the fields of a presentation state from the dataset of its file.
 class PRFileReader {
 public:
     explicit PRFileReader(TdcmPRObj& state) : m_state(state), m_data(*state.Dataset) {}
