@@ -60,6 +60,6 @@ private:
     class Encoder;
 
     static std::atomic<const Set*> s_unnamed;  ///< null: Windows-1252
-    std::vector<const Set*> m_sets;            ///< one for each term; empty without (0008,0005)
+    std::vector<const Set*> m_sets;            ///< in the order of the terms; empty without (0008,0005)
     bool m_known = true;
 };

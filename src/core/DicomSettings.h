@@ -75,7 +75,7 @@ public:
     QStringList GetReceivingNodeNames() const;  ///< nodes that objects can be sent to
     /// Replaces the list by GetArchiveNames. Null is ignored.
     void GetQueryableNodeNames(QStringList* nodeNames) const;
-    bool NodeCanReceive(const QString& nodeName) const;  ///< whether objects can be sent to it
+    bool NodeCanReceive(const QString& nodeName) const;  ///< whether any node of that name can receive
 
     /// Reads the file again; without a file the lists stay. Unsaved changes are lost, and pointers into the
     /// lists become invalid.

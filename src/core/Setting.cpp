@@ -111,7 +111,7 @@ void Setting::Read(const IniFile& file, const QString& section) const {
 void Setting::WriteCoded(IniFile& file, const QString& section, const QString& value) const {
     try {
         file.WriteString(section, m_key, EncodeStoredValue(value, *m_startKey));
-    } catch (const Error& e) {  // without coding keys the file keeps the former password
+    } catch (const Error& e) {  // without coding keys the file stays: better than a password in the clear
         TLogger::getInstance()->LogException("TConfig.WriteIni", e, m_key);
     }
 }

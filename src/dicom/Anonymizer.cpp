@@ -272,7 +272,8 @@ void remove(Place& place, TTagArray tag) {
         throw Error(QString::fromUtf16(place.open().GetLastError()));
 }
 
-// Calls `change` for each item. A sequence that the toolkit takes for mere bytes is removed.
+// Calls `change` for each item. A sequence that has to change is removed when the toolkit takes it for mere
+// bytes.
 template <class Change>
 void changeItems(const TdcmHdrObj& sequence, Place& place, const Change& change) {
     const TTagArray tag = sequence.SequenceTag();
@@ -423,8 +424,8 @@ private:
         if (after != before) PutOrRemove(place, element, after);
     }
 
-    // Removes an element that the dictionary does not know when it seems to hold a name, or a date among
-    // other words. A date alone is moved.
+    // Removes an element that the dictionary does not know when it seems to hold a name, in any character
+    // set, or a date among other words. A date alone is moved.
     void CleanUnknown(const TdcmTag& element, const QString& characterSet, Place& place) const {
         QByteArray bytes = element.Value();
         while (bytes.endsWith('\0') || bytes.endsWith(' ')) bytes.chop(1);

@@ -85,7 +85,7 @@ private:
     TdcmHdrObj* RecordSequence();
     QString ChoosePatientId(const TdcmHdrObj& dataset);
 
-    TdcmHdrObj m_directory;  ///< the directory as read or written last
+    TdcmHdrObj m_directory;  ///< the directory as read or written last; its items are the records of the tree
     Node m_root;
     /// When the added studies were made, by their UIDs.
     QHash<QString, DirectoryRecords::StudyMoment> m_moments;

@@ -212,7 +212,7 @@ public:
     bool GetEnhWinCen(int frame, double& width, double& center) const;
     bool GetEnhSlopeInt(int frame, double& slope, double& intercept) const;
     /// Returns the distance of two planes in tenths of a millimetre. `distance1` and `distance2` become the
-    /// distances of the planes from the origin along their normals.
+    /// distances of the planes from the origin along their normals, in millimetres.
     static double CalcDistanceBetweenSlices(const QString& orientation1, const QString& orientation2,
                                             const QString& position1, const QString& position2,
                                             double& distance1, double& distance2);

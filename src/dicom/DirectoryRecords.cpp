@@ -184,8 +184,8 @@ DirectoryRecords::StudyMoment DirectoryRecords::MomentOfStudy() const {
             moment = std::min(moment, other);
     };
     consider(StudyMoment::Creation, {0x0008, 0x0012}, {0x0008, 0x0013});
-    // Only an image from a device tells the time of the study. Captures, reports and the like can be made
-    // years later.
+    // The dates below tell the time of the study only in images from a device. Captures, reports and the like
+    // can be made years later.
     const QString uid = m_dataset.ReadTagValue(sopClass);
     if (kindOf(uid).type == QLatin1String("IMAGE") && !isSecondaryCapture(uid)) {
         consider(StudyMoment::Device, {0x0008, 0x0021}, {0x0008, 0x0031});

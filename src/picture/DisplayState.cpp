@@ -34,7 +34,8 @@ ViewGeometry turnedGeometry(const ViewState& state, const TPixelSpacing& shape) 
     return geometry;
 }
 
-// Takes over turn and colours of the image before, when the series has no presentation state.
+// Takes over turn and colours of the image before. Only for images of one series without a presentation
+// state.
 void keepDisplay(ViewState& next, const ViewState& before) {
     next.flipRight = before.flipRight;
     next.flipDown = before.flipDown;

@@ -6,9 +6,9 @@
 namespace Messages {
 
 // Mailbox classes, and who opens them.
-inline constexpr char studyBrowser[] = "TStudyBrowserForm";       ///< viewer's mailbox for news of studies
+inline constexpr char studyBrowser[] = "TStudyBrowserForm";       ///< viewer: new studies, bringToFront
 inline constexpr char viewerForm[] = "TViewerForm";               ///< viewer's mailbox for bringToFront
-inline constexpr char risInterface[] = "TOrvHisRisInterface";     ///< viewer's mailbox for calls of a RIS
+inline constexpr char risInterface[] = "TOrvHisRisInterface";     ///< viewer: command lines, calls of a RIS
 inline constexpr char risNotification[] = "TOrvRISInterfaceDLL";  ///< a RIS interface's mailbox for notices
 inline constexpr char importForm[] = "Tessaro-Import2Dcm";        ///< import window's mailbox for Brisk
 inline constexpr char scanner[] = "Tessaro-BriskWM";              ///< mailbox of the scan program Brisk

@@ -8,7 +8,7 @@
 #include "picture/measuring/Findings.h"
 #include "picture/measuring/Kind.h"
 
-// One step of the store: adds, changes or deletes entries, and can take that back.
+// One step of the store: adds, changes or deletes entries, and can take that back. Entries keep their Ids.
 class MeasurementStep : public QUndoCommand {
 public:
     using Changes = QList<MeasurementStore::Change>;

@@ -50,7 +50,7 @@ void GiveFramesAWindow(const TdcmHdrObj& header, PixelAccess& pixels) {
         highest = i == 0 ? high : std::max(highest, high);
     }
     // Like the window of a single frame: values that span less than 1, such as those of diffusion maps, get a
-    // width of just that span.
+    // width of just that span, also when one of the frames is empty.
     const double span = highest - lowest;
     for (FrameInfo& info : *table) {
         info.windowWidth = span > 0 && span < 1 ? span : span + 1;

@@ -39,7 +39,7 @@ struct PRWindow {
     QString function = {};  ///< (0028,1056), empty for the usual linear one
     Of of = ModalityValues;
     /// What the reader has added to centre and width of each image's own window. Images without a window get
-    /// `center` and `width`.
+    /// centre and width of this PRWindow.
     struct Change {
         double center = 0, width = 0;
         bool operator==(const Change&) const = default;

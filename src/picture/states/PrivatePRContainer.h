@@ -26,7 +26,7 @@ public:
     bool AddPSFromFile(const QString& file, int& scope);
     /// Records what several files say, in the order in which they were made: a full state replaces all that
     /// was recorded for its series, a reduced one its own group. `scope`: the scope that all files have, or
-    /// -1 when they differ.
+    /// -1 when they differ or none is a state of this system.
     void AddPSFromFiles(const QStringList& files, int& scope);
 
     /// Forgets all but what the reader has changed and no file has.
