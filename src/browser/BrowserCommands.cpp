@@ -209,7 +209,7 @@ void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }
 
-// Does nothing: the panel closes by itself when its work ends, which is before the viewer opens.
+// Does nothing, since the panel closes by itself when its work ends. The viewer can open before.
 void TStudyBrowserForm::HideProgressPanel() {}
 
 void TStudyBrowserForm::BringToFront() {

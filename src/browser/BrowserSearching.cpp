@@ -114,7 +114,7 @@ void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
 // ----------------------------------------------------------------------------------------------- searches
 
 void TStudyBrowserForm::suchenClick() {
-    // The mask cannot search folders, only the database.
+    // The mask cannot search folders, so it searches the database.
     if (m_parts.pages->Page() == BrowserPage::Filesystem) {
         m_parts.pages->ShowPage(BrowserPage::Database);
         PageShown();

@@ -120,8 +120,8 @@ TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     return rows;
 }
 
-// Leaves only the studies that must be fetched from archives: those that are not here or, when the settings
-// say so, all.
+// Leaves only the studies of archives that must be fetched: those that are not here or, when the settings say
+// so, all.
 TArrStudyInfo notHere(TArrStudyInfo studies) {
     studies.removeIf([](const TStudyInfo& study) {
         return study.ServerIP.isEmpty() || (study.Local && !info().GetCustomSettings()->AlwaysReload);
@@ -151,7 +151,7 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
-    QStringList places;  // the studies that have the images here, perhaps under another UID
+    QStringList places;  // images that are in another study here would leave from there
     for (const TStudyInfo& row : std::as_const(rows))
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(

@@ -54,7 +54,8 @@ TNyInfo* info() {
 // The environment variable with the log level of the DICOM toolkit. The server reads it, too.
 const char* const toolkitLogVariable = "TESSARO_DCMTKLOG";
 
-// Logs what the DICOM toolkit says in any thread. When the user has set the variable, all lines are logged.
+// Logs what the DICOM toolkit says in any thread. Lines for which the user has set the variable are always
+// logged.
 void logToolkitLine(quint32 level, const char16_t* text) {
     constexpr quint32 debug = 10000;
     static const bool isAskedFor = qEnvironmentVariableIsSet(toolkitLogVariable);
@@ -213,7 +214,7 @@ void ProgramStart::EndForSystem() {
     if (m_isClosed || m_unanswered.isActive()) return;
     m_isEndedBySystem = true;
     m_unanswered.start();
-    const bool works = m_browser->IsWorking();  // the program then ends as soon as this work is done
+    const bool works = m_browser->IsWorking();  // the program then ends soon after this work
     if (m_browser->MayStopWork()) return m_browser->EndWithoutQuestions();
     if (works) return;
     m_unanswered.stop();

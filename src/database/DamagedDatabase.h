@@ -15,7 +15,7 @@ bool isDamage(int errorCode);
 QString putAside(const QString& folder);
 
 /// Enters the studies of a former database file, with patient and marks only, since all else is in the
-/// images. Leaves out studies without a folder in the image box. False when some rows could not be read.
+/// images. Leaves out studies without a folder in the image box. False when some studies could not be read.
 bool takeOverMarks(const QString& damagedFile, DatabaseFile& file, const ImageBox& box);
 
 /// Renames a damaged file whose marks have been taken over. Call eraseFormer when all studies are in the new

@@ -74,8 +74,9 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
     return query.run() > 0;
 }
 
-// The series or study in which the database has the object already; empty when it is in no other. Archives
-// that correct or merge studies send old images under a new study, which would be entered without images.
+// The other series that has the object's image, or the other study that has its series; empty when there is
+// none. Archives that correct or merge studies send old images under a new study, which would be entered
+// without images.
 QString otherOwner(DatabaseFile& file, const TStudyInfo& study) {
     const TSeriesInfo& series = study.Series.first();
     Query query(file,

@@ -28,7 +28,8 @@ QString ReportedStudy::Archive(const QString& studyUid) {
 }
 
 QString ReportedStudy::Receiver(const TStudyInfo& study) {
-    // False also without a database, since the archive must not get findings of an anonymous study.
+    // False also when nobody can tell, as without a database or with a damaged note, since the archive must
+    // not get findings of an anonymous study.
     const bool mayLeave = ask<bool>(
         [&](TSQLiteConnection&) { return !CorrectionNotes::Here().IsAnonymous(study.StudyInstanceUID); });
     if (!mayLeave) return {};

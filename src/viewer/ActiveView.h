@@ -22,8 +22,8 @@ signals:
     void FilenameChanged(TdView* view);  ///< another image was chosen for the view, but is not painted yet
     void Painted(TdView* view, const FrameKey& key);
     void StateChanged(TdView* view);  ///< the view's window, zoom, turn or filter has changed
-    /// Sent once after one or several of the signals above, so that check marks and commands are updated only
-    /// once. Painted does not count.
+    /// Sent by the event loop, once after one or several of the signals above, so that check marks and
+    /// commands are updated only once. Painted does not count.
     void Updated();
 
 private:

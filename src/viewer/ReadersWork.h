@@ -56,7 +56,8 @@ public:
     UnfinishedWork* Unfinished = nullptr;
     /// @name Findings that are not stored
     /// @{
-    std::function<bool()> MayEndProgram;  ///< asks whether to store or discard the findings
+    /// Asks whether to store or discard the findings. False when the program has to go on.
+    std::function<bool()> MayEndProgram;
     /// Asks whether to store or discard the findings of these studies. False when the studies have to stay as
     /// they are.
     std::function<bool(const QStringList& studyUids)> MayChange;

@@ -18,8 +18,8 @@ struct TThumbImage;
 class ViewPool;
 
 /// Fills the two thumbnail bars, one for the main study and one for the second study. Captions are there at
-/// once. Workers make the pictures a little later, so that the views can read their first images before. A
-/// double click opens a series in the active view.
+/// once. Workers make the pictures a little later, so that the views can read their first images before, and
+/// use images that a view has read. A double click opens a series in the active view.
 class SeriesThumbnails : public QObject {
     Q_OBJECT
 public:

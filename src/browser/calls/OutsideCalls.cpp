@@ -64,8 +64,8 @@ TStudyKeys keysOf(const TRisStudyRecord& record) {
     return keys;
 }
 
-// Whether the found studies are of several patients, since two hospitals can give the same number. When the
-// call names several accession numbers, only studies with the same one are compared.
+// Whether the found studies are of several patients, since two hospitals can give the same number. A call for
+// several accession numbers may be for several patients, so only studies with the same one are compared.
 bool areOfSeveral(const SharedStudies& studies, const TStudyKeys& keys) {
     const bool asksForSeveral = keys.AccessionNumbers.size() > 1;
     QMap<QStringList, PatientIdentity> patients;
@@ -138,8 +138,8 @@ CallEnd OutsideCalls::RefuseCall(const QString& reason, bool append) {
     return ShowList(CallEnd::Nothing, QString(text).replace("%s", reason), append);
 }
 
-// Lets a call wait while the progress panel is active. Files are being read or taken over then, perhaps those
-// of an earlier call.
+// Lets a call wait while the progress panel is active. Files are being read or taken over then, and those of
+// an earlier call may not be in the viewer yet.
 bool OutsideCalls::Waits(const std::function<void()>& call) {
     ProgressPanel* panel = m_browser->Parts().progress;
     if (!panel->IsActive()) return false;

@@ -42,7 +42,7 @@ public:
 
     // The list
     void SetStudies(const SharedStudies& studies);     ///< also forgets the studies that a filter hides
-    void AppendStudies(const SharedStudies& studies);  ///< leaves out studies that are listed already
+    void AppendStudies(const SharedStudies& studies);  ///< leaves out rows that are listed already
     /// Shows the result of the same search again. Studies that stay keep their ticks and series.
     void RefreshStudies(const SharedStudies& studies);
     /// Adds the study at its sorted place, or gives its row the new values; ticks and series stay.

@@ -51,6 +51,7 @@ public:
 
     void Clear();  ///< the substrings stay
     /// Replaces the entries: one for each series of the study that is in `counted` and has a description.
+    /// When none has one, the modality takes its place.
     void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);
 
     THPArray* Add(const QString& key, std::unique_ptr<THPArray> entry);

@@ -59,7 +59,7 @@ public:
     /// The section for a description that the user has typed, or the name of a new one; empty when there can
     /// be none.
     QString SectionNamed(const QString& description) const;
-    QStringList Sections() const;  ///< all sections except "GENERAL"
+    QStringList Sections() const;  ///< the sections for kinds of studies
     bool Has(const QString& section) const { return Sections().contains(section); }
     /// False when the file only says which series count as alike.
     bool HasProtocols() const;

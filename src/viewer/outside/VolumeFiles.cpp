@@ -21,7 +21,7 @@
 namespace {
 
 constexpr int maxThreads = 4;  // each holds a frame
-// A file with more frames is not put into the shared memory, but written into files.
+// The 3D program reads a file with more frames from files, not from the shared memory.
 constexpr int mostFramesInMemory = 1000;
 const char* const source = "ExportTo3D";
 

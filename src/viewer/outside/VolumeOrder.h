@@ -20,7 +20,7 @@ struct VolumeOrder {
 
 /// Orders the pictures of a series along their normal. Leaves out pictures without a position, and those that
 /// are not parallel to most of them. When no normal has a majority, there is no volume. Of several successive
-/// pictures at one position the last one counts. The volume begins with the picture that is furthest along
-/// the normal. When all positions are equal or unknown, all pictures are taken to be `thickness` millimetres
-/// apart, if that is given.
+/// pictures at one position the last one counts. When the positions go along the normal, the volume
+/// begins with the last picture. When all positions are equal or unknown, all pictures are taken to be
+/// `thickness` millimetres apart, if that is given.
 VolumeOrder OrderVolume(const std::vector<VolumeSlice>& series, double thickness = 0);

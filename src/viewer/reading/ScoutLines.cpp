@@ -37,7 +37,7 @@ ScoutLines::ScoutLines(CommandTable& commands, ViewPool& views, ActiveView& acti
     applySettings();
     connect(&active, &ActiveView::Changed, this, &ScoutLines::Draw);
     connect(&active, &ActiveView::StateChanged, this, &ScoutLines::imageChanged);
-    // Tiles get their images after their view has sent StateChanged.
+    // Tiles can get their images after their view has sent StateChanged.
     connect(&active, &ActiveView::Painted, this, &ScoutLines::imageChanged);
     connect(&placement, &SeriesPlacement::SeriesShown, this, &ScoutLines::Draw);
     connect(&views, &ViewPool::GridChanged, this, &ScoutLines::Draw);
