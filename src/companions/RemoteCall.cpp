@@ -102,7 +102,8 @@ bool TRemoteCall::HandleCommandLineParameters(const QStringList& parameters, QSt
     else if (Mailbox::post(viewer, message))
         answer = 0;
     if (!answer && error) *error = "The running viewer did not take the command line.";
-    // A viewer that has opened nothing may still show another patient's pictures, so it stays behind.
+    // A viewer that has opened nothing may still show another patient's pictures, so it is not called to the
+    // front.
     if (answer == Messages::callHasOpened) BringViewerToForeground();
     return answer.has_value();
 }

@@ -143,7 +143,7 @@ private:
     QStringList m_waitingFiles;            ///< files that wait until the window is shown
     QStringList m_problems;                ///< problems with the files that were opened last
     QList<std::pair<QString, bool>> m_unwritten;  ///< files to try again, and whether each is temporary
-    /// Pictures from the watched folder, and from the scanner.
+    /// Pictures from the watched folder; scans and video stills.
     std::unique_ptr<KeptFiles> m_photographs, m_scans;
     int m_reading = 0;        ///< calls of OfferObjects that still look for patients
     int m_import = 0;         ///< counts the times the window was closed

@@ -8,7 +8,7 @@
 #include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
 
-/// Connects the import window with Brisk, the program that scans. Brisk runs as long as this object exists.
+/// Connects the import window with Brisk, the program that scans. Brisk runs while the link is open.
 class ScannerLink : public QObject {
     Q_OBJECT
 public:

@@ -48,7 +48,7 @@ QMap<QString, PatientKey> PatientsOf(const QStringList& files);
 
 /// The endings of pictures that can be imported: "jpg", in small letters.
 const QStringList& PictureEndings();
-bool IsPdfFile(const QString& fileName);  ///< tells by the name's ending
+bool IsPdfFile(const QString& fileName);  ///< tells by the name's ending, like the next two
 bool IsRawFile(const QString& fileName);
 /// Whether this is a picture or a PDF document: these are imported when they are dropped on a window.
 bool IsImportable(const QString& fileName);

@@ -24,7 +24,7 @@ enum Mode {
     WindowMode = MouseTool::Window,
     ShutterMode = int(Measurement::Shutter)
 };
-constexpr int margin = 42;  // room for the markers around the picture
+constexpr int margin = 42;  // room for the markers, kept without them, too, so that nothing jumps
 constexpr int cacheSize = 400;
 
 TChip* makeChip(const char* name, const char* caption, QWidget* parent) {

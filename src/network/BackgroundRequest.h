@@ -24,8 +24,8 @@ public:
     BackgroundRequest(const BackgroundRequest&) = delete;
     BackgroundRequest& operator=(const BackgroundRequest&) = delete;
 
-    /// Runs `work` on another thread, then `done` on the UI thread. `work` may use only the client and copies
-    /// of its own.
+    /// Runs `work` on another thread, then `done` on the UI thread. `work` may use only the client and what
+    /// it has been given.
     void Start(const Client& client, const Step& work, const Step& done);
     /// Drops the answer. The request itself ends within seconds.
     void Cancel();

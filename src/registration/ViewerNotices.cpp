@@ -7,7 +7,7 @@
 
 namespace {
 
-// When more images than this wait, one message "refresh" replaces theirs.
+// When more images than this wait, one refresh replaces their messages.
 constexpr qsizetype maxImages = 5000;
 constexpr std::chrono::milliseconds gatheringTime(100);
 

@@ -150,7 +150,7 @@ TEST(Splitting, OrdersImagesByTheirValues) {
 }
 
 TEST(Splitting, SlicesWithoutALocationStandWhereTheyLieInThePatient) {
-    for (const char* const location : {"", "50"}) {  // Slice Location of the first image
+    for (const char* const location : {"", "50"}) {  // Slice Location of the first image, on its own scale
         TestArchive archive;
         const char* const places[] = {"-12.5", "100", "3"};
         for (int i = 0; i < 3; ++i) {

@@ -175,7 +175,7 @@ TEST(ChooseWindow, TakesTheFirstThatApplies) {
     wishes.recordedForSeries = {{300, 30}};
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{300, 30}));
     memory = {{500, 50}, true, 16, {100, 0}, "1.2"};
-    // The image's center of 400, moved by the user's 100.
+    // The image's width of 400, widened by the user's 100.
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 200}));
     wishes.useLast = true;
     EXPECT_EQ(ChooseWindow(image, {}, memory, wishes), (GreyWindow{500, 50}));

@@ -22,8 +22,8 @@ public:
         QString path;         ///< the file with the object as it came
     };
 
-    /// Accepts these storage classes, each in one of these transfer syntaxes. `answer` returns the status for
-    /// each object; it is called in the peer's thread.
+    /// Accepts these storage classes, each in the first of these transfer syntaxes that is offered. `answer`
+    /// returns the status for each object; it is called in the peer's thread.
     StoragePeer(const QStringList& sopClasses, const QStringList& transferSyntaxes,
                 std::function<int(const Object&)> answer = {});
     ~StoragePeer();

@@ -140,7 +140,7 @@ TEST_F(Reading, KeysGoThroughImagesAndSeries) {
     }
     key(Qt::Key_Right);
     ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == second.seriesUid; }));
-    key(Qt::Key_Right);  // the last image stays
+    key(Qt::Key_Right);  // the last series stays
     EXPECT_EQ(Parts().placement.PlaceOf(view()).seriesUid, second.seriesUid);
     key(Qt::Key_PageUp);
     ASSERT_TRUE(Until([&] { return view()->DicomData().SerInstUID == first.seriesUid; }));

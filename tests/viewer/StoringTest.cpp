@@ -381,7 +381,7 @@ TEST_F(Storing, TheSystemsEndStoresNothingAndLosesNoFindings) {
     measurements().Remove({measurements().All().first()});
     measurements().Add(Line(series, 15, 2));
     view().Display().SetImageFlipRight(true);
-    MakeWindow();  // as after a crash: nobody has asked about unsaved findings
+    MakeWindow();  // as at the system's end: nobody has asked about unsaved findings
 
     EXPECT_EQ(RowsStored(series), (QList{5, 10}));
     PreparedAnswers answers;

@@ -95,7 +95,7 @@ private:
     DiscBurner* m_burner;
     std::shared_ptr<std::atomic<bool>> FCancelWasPressed = std::make_shared<std::atomic<bool>>(false);
     QList<qsizetype> m_chosenImages;      ///< number of images in each study when it was chosen
-    QList<std::shared_ptr<void>> m_uses;  ///< mark the project's studies as in use
+    QList<std::shared_ptr<void>> m_uses;  ///< keep others from changing the project's studies
     DiscMedium m_medium;
     int m_discListener = 0;
     int m_viewerSize = 0;  ///< size of the disc viewer, in MB

@@ -10,8 +10,8 @@ struct DiscFile {
     QString target;  ///< path below the disc's root
 };
 
-/// The files that a disc gets beside the studies. Only the read-me without `withViewer`, or when this
-/// installation has no disc viewer.
+/// The files that a disc gets beside the studies, for copying and for the estimate before it. Only the
+/// read-me without `withViewer`, or when this installation has no disc viewer.
 QList<DiscFile> DiscFiles(bool withViewer);
 qint64 SizeOf(const QList<DiscFile>& files);
 /// The disc viewer's file name in this list; empty when there is none.

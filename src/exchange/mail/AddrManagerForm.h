@@ -8,7 +8,7 @@ class QLineEdit;
 class QPushButton;
 class QTableView;
 
-/// Edits the address book, and lets the user choose the recipients of a mail.
+/// Edits the address book, and lets the user choose the recipient of a mail.
 class TAddrManagerForm : public TNyCustomForm {
     Q_OBJECT
 public:

@@ -28,7 +28,7 @@ public:
     };
     enum Step { Downloading, Preparing, Sending };
 
-    /// Several mailings may share the pseudonyms, so that patients keep theirs.
+    /// Several mailings may share the pseudonyms, so that a study keeps its new names.
     MailRun(Order order, std::shared_ptr<Pseudonyms> pseudonyms, QObject* parent = nullptr);
     ~MailRun() override;
 

@@ -20,7 +20,7 @@ struct TPriorQueryParams {
     QString RemoteIP, RemotePort, RemoteAET;
     QString LocalAET;
     QString CharacterSet;
-    QString DBFolder, ImageboxFolder;  ///< folders of the local database
+    QString DBFolder, ImageboxFolder;  ///< folders of the local database: another one has other studies
 
     int PNSimilarityThreshold = 3;            ///< letters by which two names may differ and count as similar
     bool IncludeSimilarPatientNames = false;  ///< also patients of the same birth date and a similar name
