@@ -22,10 +22,10 @@ public:
     /// as a service. Returns the exit code.
     int ProcessCommandLine(const QStringList& arguments);
 
-    /// Installs the service. On failure `errorText` holds the step, the error's number and its text, and the
-    /// system log gets an event.
+    /// Installs the service. On failure `errorText` holds the step, the error's number and its text.
     bool Install(QString& errorText);
-    /// Stops the service first. Uninstall and Stop wait up to `timeoutMs` for its end.
+    /// Stops the service first. Uninstall and Stop wait up to `timeoutMs` for its end. A failure of the
+    /// service manager is in the system log, too.
     bool Uninstall(QString& errorText, int timeoutMs);
     virtual bool Stop(QString& errorText, int timeoutMs);
 
