@@ -12,7 +12,7 @@
 
 /// How the server writes datasets whose pixels are not compressed.
 struct StoredForm {
-    E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: the syntax in which the object came
+    E_TransferSyntax syntax = EXS_Unknown;  ///< unknown: each object keeps its own
     E_EncodingType lengths = EET_ExplicitLength;
     E_GrpLenEncoding groupLengths = EGL_recalcGL;
     /// Whether a dataset has this form already.

@@ -31,13 +31,15 @@ public:
     /// Why nothing can be entered now; empty when it can.
     std::string GetProblem() const;
 
-    /// Call before a file gets its place, and hold the result until the file's rows are entered. Throws
-    /// std::runtime_error.
+    /// Call before a file is moved to its place, and hold the result until the file's rows are entered.
+    /// Throws std::runtime_error when the database or the image box cannot be used.
     using OnItsWay = std::shared_lock<std::shared_mutex>;
     OnItsWay Expect(const std::string& fileName, bool isReplacement);
-    /// Correct and Keeps ask the StudyRegistry. Correct throws std::runtime_error.
+    /// Gives a file without rows the corrections that were made to its study here. `isRefused`: another study
+    /// has its series. Throws std::runtime_error when the database cannot be used.
     DcmCorrection Correct(const std::string& studyUid, const std::string& seriesUid,
                           const std::string& fileName, bool isRefused) const;
+    /// Whether a stored file was changed on this computer, so that no received object may replace it.
     bool Keeps(const std::string& fileName) const;
 
     /// Enters a file that has been moved to its place.

@@ -26,8 +26,8 @@ enum eRoutingProcessStatus {
 /// WatchSilence may be called from any thread.
 class DcmRoutingProcess {
 public:
-    /// `number` counts the rules that apply to the association. Only the number of attempts and the wait time
-    /// of `limits` are used. `stop` ends a running attempt.
+    /// `number`: the number of `rule` among those that apply to the association, from 1. Only the number of
+    /// attempts and the wait time of `limits` are used. `stop` ends a running attempt.
     DcmRoutingProcess(uint32_t associationId, unsigned number, const std::string& callingAETitle,
                       const DcmRoutingRule& rule, const DcmRoutingList& limits,
                       const DcmStoreSCU::Settings& settings, const WakeEvent& stop, KnownNodes& nodes);
@@ -78,12 +78,13 @@ private:
     const WakeEvent& m_stop;
     KnownNodes& m_nodes;
     std::atomic<bool> m_isNodeSilent = false;
-    Clock::time_point m_lastWord;  ///< last answer, or last notice of silence; routing thread only
+    /// When the node was last not silent, or when people were last told of its silence. Routing thread only.
+    Clock::time_point m_lastWord;
 
     mutable std::mutex m_mutex;  ///< guards what follows
-    DcmRoutingRule m_rule;       ///< its JPEG syntax depends on the bits of the files
+    DcmRoutingRule m_rule;       ///< changes to JPEG Extended when a file has too many bits
     std::vector<RoutedFile> m_files;
-    std::map<std::string, int> m_leftOut;  ///< files that the node needs no more, by reason
+    std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     WaitingCopies m_waiting;
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;

@@ -30,14 +30,15 @@ public:
     /// One C-STORE request on its way.
     struct StoreData {
         std::unique_lock<std::timed_mutex> turn;  ///< held by an object that takes much memory
-        std::string receivedFile;                 ///< the object as it came, with a file header of its own
+        std::string receivedFile;                 ///< path of the object as it came, with a file header
         /// Second name of receivedFile, when the object is to be forwarded.
         std::shared_ptr<const std::string> link;
         std::string fileName;             ///< path of the stored file, as soon as it is known
-        FileStructure::Result structure;  ///< of receivedFile
-        bool isReformed = false;          ///< the object got the wanted form while it arrived
-        bool isInOtherSeries = false;     ///< stored in another series than the sender has named
-        int corrections = 0;              ///< corrections of its study while it was stored
+        FileStructure::Result structure;  ///< structure of receivedFile
+        /// receivedFile is not brought into the wanted form: it got this form on arrival, or was corrected.
+        bool isReformed = false;
+        bool isInOtherSeries = false;  ///< stored in another series than the sender has named
+        int corrections = 0;           ///< how often it was corrected while it was moved to its place
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
@@ -140,7 +141,7 @@ private:
     DcmAssociationConfiguration m_associationConfiguration;
     bool m_serviceMode = false;
     bool m_implicitOnly = false;
-    E_TransferSyntax m_storageSyntax = EXS_Unknown;  ///< unknown: the syntax in which an object came
+    E_TransferSyntax m_storageSyntax = EXS_Unknown;  ///< unknown: each object keeps its own
     T_DIMSE_BlockingMode m_blockingMode = DIMSE_BLOCKING;
     int m_dimseTimeout = 0;
     Version m_version;

@@ -24,8 +24,8 @@ public:
 
     /// Installs the service. On failure `errorText` holds the step, the error's number and its text.
     bool Install(QString& errorText);
-    /// Stops the service first. Uninstall and Stop wait up to `timeoutMs` for its end. A failure of the
-    /// service manager is in the system log, too.
+    /// Stops the service and removes it. Succeeds also when there is none. Uninstall and Stop wait up to
+    /// `timeoutMs` for the service's end. Their failures are in the system log, too.
     bool Uninstall(QString& errorText, int timeoutMs);
     virtual bool Stop(QString& errorText, int timeoutMs);
 

@@ -134,7 +134,7 @@ private:
     bool m_isKept = false;
 };
 
-// True once for each study, so that people do not hear of each image.
+// True at the first call for a study, so that people are told only once that it has images of other patients.
 bool isFirstMix(const std::string& study) {
     static std::mutex lock;
     static std::set<std::string> told;
@@ -174,7 +174,8 @@ void DcmStoreSCP::readAgain(StoreData& data) {
     data.structure = FileStructure::check(data.receivedFile);
     const OFCondition loaded = Codecs::loadFile(data.fileFormat, data.receivedFile, data.structure, false);
     if (loaded.bad()) throw Refusal(STATUS_STORE_Refused_OutOfResources, loaded.text());
-    data.isReformed = true;  // the form of corrected files is kept, so that a repeated object is the same
+    // A corrected file keeps its form, so that the same object has the same content when it is sent again.
+    data.isReformed = true;
 }
 
 void DcmStoreSCP::SaveFile(StoreData& data) {
@@ -240,7 +241,7 @@ std::string DcmStoreSCP::seriesFor(DcmDataset& dataset, const std::string& study
     return !isStoredIn(wanted) && isStoredIn(other) ? other : wanted;
 }
 
-// Whether the writer's settings leave a dataset of this form as it is.
+// Whether the settings allow a dataset of this form to be stored without being encoded anew.
 bool DcmStoreSCP::keepsForm(const FileStructure::Form& form) const {
     const DcmConfiguration::Server::Advanced& advanced = m_configuration.server.advanced;
     const bool hasWantedLengths =

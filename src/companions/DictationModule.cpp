@@ -96,7 +96,8 @@ bool TDictationModule::IsVoiceInstalled() {
 
 TDictateAnswer::Problem TDictationModule::Dictate(const TDictateData& data) const {
     if (!FLoadedCorrectly) return TDictateAnswer::NoLibrary;
-    std::array<char16_t, fileNameSize + 1> program{};  // enough, whether the size counts bytes or characters
+    // Large enough even when the library takes the size for a number of characters, not of bytes.
+    std::array<char16_t, fileNameSize + 1> program{};
     if (!FCheckNCHDictation(program.data(), fileNameSize)) return TDictateAnswer::NotRunning;
     FActivateNCHDictation(program.data(), u"");
     // Without a new dictation the fields would be written into the last one.

@@ -62,7 +62,7 @@ void RunInBackground(QObject* owner, Work work, Use use, QThreadPool* pool = &Wo
     QObject::connect(watcher, &QFutureWatcherBase::finished, owner,
                      [watcher, use = std::move(use)]() mutable {
                          watcher->deleteLater();
-                         if (watcher->isCanceled()) return;  // the pool was cleared before its turn came
+                         if (watcher->isCanceled()) return;  // the pool was cleared before `work` began
                          const Outcome outcome = watcher->result();
                          use(outcome);
                          if (!outcome && !outcome.m_isTold) TellForgottenFailure(outcome.m_problem);

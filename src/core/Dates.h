@@ -14,12 +14,13 @@ public:
 
     const QString& ShortDateFormat() const { return m_dateFormat; }
     QString DateToStr(const QDate& date) const;  ///< empty for an invalid date
-    QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;  ///< Qt's pattern
+    /// `format` is a pattern of QLocale::toString. Empty for an invalid time.
+    QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;
 
-    /// Reads a local date: one or two digits for day and month, names of months, a year of two digits (the
-    /// latest such day up to `latest`), and in any locale a date that begins with a four-digit year. A text
-    /// without separators ("20240131") is no local date, nor is "7.5.1989" where the month comes first and
-    /// points are unusual: some mean 7 May, some 5 July. "24.12.2025" has one meaning everywhere.
+    /// Reads a date in the locale's order, or with a four-digit year in front. The month can be a name. A
+    /// year of two digits gives the latest such day up to `latest`. Refuses a text without separators
+    /// ("20240131"). Where the month comes first and points are unusual, also refuses "7.5.1989", which can
+    /// be 7 May or 5 July, but reads "24.12.2025".
     std::optional<QDate> StrToDate(const QString& text, const QDate& latest = QDate::currentDate()) const;
     /// Reads what a person has typed into a date field: what StrToDate reads, and digits alone, "24122025"
     /// and "241225" in the locale's order, "20251224" in any.
@@ -38,7 +39,7 @@ private:
     QString m_order;  // "d", "M" and "y" in the locale's order
 };
 
-/// The first occurrence of each month's short name becomes its number of two digits.
+/// Replaces the first occurrence of each month's short name by the month's number, in two digits.
 QString ReplaceMonthNames(const QString& text);
 /// StrToDate in the user's locale. False, and `date` as it was, when the text is no date.
 bool TryParseDateText(const QString& text, QDate& date);

@@ -41,8 +41,8 @@ struct TDPrinter : TDBase {
     QString Resolution;
 };
 
-/// The worklist provider, and which of its answers' fields a query asks for. The flags are kept in the
-/// settings file.
+/// The worklist provider. The flags say which values of a worklist order the forms take over. They are kept
+/// in the settings file.
 struct TWorklistSettings : TDBase {
     bool QueryAccNo{};
     bool QueryModality{};

@@ -114,7 +114,8 @@ bool CreateDirectoryLogged(const QString& folder) {
 
 QString FindEntryIgnoringCase(const QString& folder, const QStringList& names) {
     const QDir dir(folder);
-    // All capitals or all small letters is the rule; looking for them spares the listing of a large folder.
+    // Most names are all in capitals or all in small letters. Trying these first avoids listing a large
+    // folder.
     for (const QString& name : names)
         for (const QString& spelling : {name, name.toLower(), name.toUpper()})
             if (QFileInfo::exists(dir.filePath(spelling))) return dir.filePath(spelling);

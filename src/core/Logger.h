@@ -48,8 +48,8 @@ public:
     /// Whether a line of this level would go anywhere: ask before building a costly text.
     bool Accepts(TLogLevel level) const;
 
-    /// The file is opened for each line, in a folder that exists. A line that cannot be written goes to
-    /// standard error.
+    /// Sets the log file, whose folder must exist. It is opened anew for each line. A line that cannot be
+    /// written goes to standard error.
     void SetFilePath(const QString& filePath);
     /// Logs into one file a day, named by DailyFileName, also when the program runs past midnight.
     void SetDailyFile(const QString& folder, const QString& programName);

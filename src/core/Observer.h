@@ -9,10 +9,11 @@ class TNyObserver : public QObject {
     Q_OBJECT
 
 public:
-    /// Calls are made in the order of registration. They end with the life of the context: the window that
-    /// registers.
+    /// Calls `notify` at each change until `context`, the window that registers, is destroyed. Several
+    /// functions are called in the order of their registration.
     void AddDicomSettingsObserver(QObject* context, std::function<void()> notify);
-    /// What a registered function throws reaches the caller; the functions behind it are then not called.
+    /// Calls the registered functions. When one throws, the rest is not called, and the caller gets the
+    /// exception.
     void NotifyDicomSettingsObservers();
 
 signals:

@@ -27,7 +27,8 @@ public:
     /// Writes title and port into the server's file and changes nothing else in it.
     void UpdateAETitleAndPortOnServerConfig();
 
-    void EnableHardDiskCaching(const QString& cacheFolder);  // "direct" when the folder cannot be made
+    /// Makes this folder the one of images and database. When it cannot be made, both become "direct".
+    void EnableHardDiskCaching(const QString& cacheFolder);
     void DisableHardDiskCaching();
 
 private:

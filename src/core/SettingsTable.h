@@ -32,15 +32,15 @@ public:
     /// A stored number outside the range becomes `otherwise`, or the default when `otherwise` is not given.
     Setting&& InRange(int min, int max, std::optional<int> otherwise = std::nullopt) &&;
     Setting&& Positive(std::optional<int> otherwise = std::nullopt) &&;
-    /// Where a value comes from when the key is missing or its text empty.
+    /// Sets the function that gives the value when the key is missing or its text is empty.
     Setting&& Otherwise(Source source) &&;
     /// A value that the file holds already is never replaced.
     Setting&& WrittenIfMissing() &&;
     /// Writes the default, whatever the field holds, and only when the file lacks the key.
     Setting&& WrittenAsDefault() &&;
     Setting&& NeverWritten() &&;
-    /// A password, stored in its coded form. With plainAccepted an unmarked text is one that somebody typed
-    /// into the file.
+    /// The value is a password, which is stored in a coded form. With `plainAccepted`, a text without the
+    /// mark of this form is the password itself, as somebody has typed it into the file.
     Setting&& Coded(quint16 startKey, bool plainAccepted = false) &&;
 
     const QString& Key() const { return m_key; }

@@ -58,7 +58,7 @@ QByteArray EncodeAnsi(const QString& text);
 /// understand it.
 QByteArray AsciiJson(const QJsonDocument& document);
 
-/// Adds the parts of the text to the list: none for an empty text, none behind a separator that ends it.
+/// Adds the parts of the text to the list. An empty text has no part, and a separator at the end begins none.
 void SplitToStrings(QStringList& list, const QString& text, QChar separator);
 
 /// Whether a person's name fits a search pattern, without regard to case: "*" stands for any characters, "?"

@@ -7,7 +7,8 @@
 /// to Qt, which paints with it: whatever is busy or waits there keeps every window waiting.
 QThreadPool& Workers();
 
-/// The threads for the parts of a larger piece of work, which waits for all of them. A part waits for nobody.
+/// The threads for the parts of a larger piece of work, which waits for all of them. A part
+/// must not wait for other work itself.
 QThreadPool& PartWorkers();
 
 /// Waits until all work is done. AskFromBackground gets no more answers meanwhile. UI thread, at the end.

@@ -16,8 +16,8 @@ public:
         std::function<bool(int percent)> goOn;
     };
     enum class Outcome { Unpacked, Cancelled, Failed, NoSpace };
-    /// The ending of a file with the readable part of a damaged entry. A file whose whole name is this one
-    /// tells that some entries have left no file.
+    /// The ending of a file that has only the readable part of a damaged entry. An empty file with just this
+    /// name means that other entries have left nothing.
     static constexpr char Remains[] = ".left-out";
 
     /// Unpacks an archive into an existing folder. Failed: `problem` names the archive and the reason.

@@ -22,7 +22,7 @@ constexpr int valueWidth = 236;
 
 struct Rule {
     const char* letters;  // a regular expression for one letter
-    int length;           // 0: any
+    int length;           // the most letters; 0: no limit
     bool capitals = false;
 };
 

@@ -49,7 +49,8 @@ public:
     /// pictures make a new study. A row without study UID, as other programs hand it over, only fills the
     /// fields.
     void LoadStudyInformations(const TStudyInfo& study);
-    void LoadStudyInformations(const QString& filename);  ///< also shows what only files know of an animal
+    /// Reads the study from a DICOM file, which tells more about an animal than a TStudyInfo.
+    void LoadStudyInformations(const QString& filename);
     void SetOriginalCharacterSet(const QString& CharacterSet) { FOriginalCharacterSet = CharacterSet; }
     /// Opens files as if the user had chosen them; before the window is shown they wait for it.
     void OpenFiles(const QStringList& files);

@@ -18,7 +18,8 @@ struct FinalObject {
     QString characterSet;     ///< Unicode is used instead when this set lacks a character
     Elements elements = {};   ///< for all objects
     Elements ofPicture = {};  ///< for pictures, not for documents
-    /// Applied to the pixels of a colour picture, since other viewers show colours as they are stored.
+    /// The window that the user has set. It changes the pixels of a colour picture, since other viewers show
+    /// colours as they are stored.
     std::optional<GreyWindow> window = {};
     Elements otherPatientId = {};  ///< an item for Other Patient IDs Sequence
 };

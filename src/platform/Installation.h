@@ -5,15 +5,16 @@
 /// The folders and files of a first start.
 class Installation {
 public:
-    /// Makes what an installation needs and lacks: folders, those of this user closed to all others, default
-    /// files, server.xml with what an older server.ini says, or with a port that this user may open. Existing
-    /// files are never touched. Every program calls it before it reads any setting; programs that start at
-    /// the same moment wait for each other. Costs a few milliseconds when nothing is missing. False when the
-    /// data folder cannot be used; `error` then names it and the reason, and the program should end.
+    /// Makes the folders and default files that the installation lacks. Folders of this user alone are closed
+    /// to others. A new server.xml has the settings of an older server.ini, or a port that this user may
+    /// open. Existing files are never changed. Every program calls this before it reads any setting. Programs
+    /// that start at the same moment wait for each other. Costs a few milliseconds when nothing is missing.
+    /// False when the installation cannot be used: `error` then has the reason, and the program should end.
     static bool prepare(QString* error = nullptr);
 
-    /// Everything that this program makes from now on can be read by its user alone, machine-wide by the
-    /// group of all users: for a program that keeps patients' data wherever it is told to.
+    /// Closes all files that this program makes from now on to others than its user, or machine-wide to
+    /// others than the group of all users. For a program that stores patients' data in any folder of the
+    /// settings.
     static void closeFilesToOthers();
 
     /// The text of a server.xml for this port, with every folder of this installation.

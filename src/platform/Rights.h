@@ -4,9 +4,9 @@
 
 class QLocalSocket;
 
-/// Decides who owns the suite's files and who may open them: in an installation for one user he alone; in one
-/// for all users of a machine their group. Root does not trust that group's data folder, since any member can
-/// have written what is in it.
+/// Decides who owns the suite's files and who may open them. In an installation for one user this is the user
+/// alone, in a machine-wide one the group of all users. Root does not trust the group's data folder, since
+/// any member can have written what is in it.
 class Rights {
 public:
     /// Makes a folder for patients' images, and missing ones above it, with access for the user, or

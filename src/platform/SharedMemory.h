@@ -3,8 +3,8 @@
 #include <QString>
 #include <memory>
 
-/// Memory under a name that a program of other makers opens. It holds what the user sees of a patient: only
-/// his own programs can open it, and the name is removed with the object.
+/// Memory with a name, by which a program of another maker opens it. It holds images of a patient, so only
+/// programs of the same user can open it, and the name is removed with the object.
 class SharedMemory {
 public:
     /// New memory, all zero, in place of an older one of that name. Null when the machine does not have so

@@ -5,7 +5,7 @@
 /// Operations on sockets that are read and written by a library.
 class Sockets {
 public:
-    /// Wakes a thread that waits for data: the peer seems to have closed the connection. Writing still works.
+    /// Wakes a thread that waits for data, as if the peer had closed the connection. Writing still works.
     static void endReading(int socket);
     /// Ends a connection in both directions, which wakes the threads that read or write.
     static void endAll(int socket);

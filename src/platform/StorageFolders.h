@@ -3,8 +3,8 @@
 #include <QString>
 #include <QStringList>
 
-/// Tells a folder that is there from the bare place where a disc or a share is missing. The server puts a
-/// small hidden file into every folder that it stores in, and notes the folder beside its configuration.
+/// Notices when a folder's disc or share is not connected, and only an empty folder is there. The server puts
+/// a small hidden file into every folder that it stores in, and notes the folder beside its configuration.
 /// Where a noted folder lacks that file nobody may create or write anything.
 namespace StorageFolders {
 

@@ -8,8 +8,8 @@ QString text(const char16_t* value) {
     return QString::fromUtf16(value).trimmed();
 }
 
-// The number of frames. A header can claim any number, so a large one is checked in the file. Other objects
-// cost the server no time.
+// The number of frames. A header can claim any number, so a large one is checked in the file. To save time,
+// the files of other objects are not opened.
 QString framesOf(const DcmStoredObject& data) {
     constexpr qint64 unsuspicious = 1000;
     const QString claimed = text(data.numberOfFrames);

@@ -14,7 +14,7 @@ public:
     void SetMedium(Medium medium, int MaxCDSize = 0, int MemOccupied = 0);
     /// Sets the size of the project, in MB.
     void SetMemShaded(int MemShaded);
-    /// A disc exactly as large as the data is too small.
+    /// Whether the disc has more room than the project needs. Exactly as much is not enough.
     bool Fits() const { return FMemShaded + FMemOccupied < FMaxCDSize; }
 
     QSize sizeHint() const override;

@@ -13,6 +13,6 @@ public:
     };
 
     static Answer CheckConnection(const QString& address);
-    /// The robot has to see the folder under the same path.
+    /// Orders the robot at `address` to burn a project. It must reach the folder under the same path.
     static Answer Burn(const QString& address, const QString& projectFolder);
 };

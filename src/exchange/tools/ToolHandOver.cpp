@@ -20,7 +20,8 @@
 
 namespace {
 
-// The DICOM file of an image or report. The viewer knows a report by its page, beside which the object lies.
+// The DICOM file of an image or report. For a report, `file` is its HTML page, which is beside the DICOM
+// file.
 QString objectOf(const QString& file) {
     const QFileInfo info(file);
     if (info.suffix().compare("htm", Qt::CaseInsensitive) != 0) return file;

@@ -35,8 +35,8 @@ class DataFormat {
 public:
     explicit DataFormat(std::shared_ptr<Recorder> recorder) : m_recorder(std::move(recorder)) {}
 
-    /// Whether the disc is closed, so that nothing can be added later; true at first. With false it fails
-    /// when the disc in the recorder cannot stay open; the disc is then closed all the same.
+    /// Sets whether a written disc is closed, so that nothing can be added later. This is so until it is set
+    /// to false, which fails when the disc in the recorder cannot stay open. Such a disc is always closed.
     Code setForceClosed(bool isClosed);
     void setVerification(Verification level) { m_verification = level; }
     /// `listener` gets the progress at each change of the action and twice a second, in the thread that

@@ -45,7 +45,7 @@ public:
     Result StopServer();
     /// Starts the server as an application (0) or a service (1). Succeeds when the server answers.
     Result StartServer(int mode);
-    /// Succeeds also when there is nothing to do.
+    /// InstallService succeeds also when the service exists, UninstallService when there is none.
     Result InstallService();
     Result UninstallService();
 

@@ -13,7 +13,7 @@ std::string GetLogPath();
 std::string GetProgramPath();
 /// The folder of received images and their database, unless another one was configured.
 std::string GetDefaultDatabasePath();
-/// The file that Quorin and Steward share.
+/// The path of server.xml, the settings that Quorin and Steward share.
 std::string GetConfigurationFile();
 
 /// Adds a "/" at the end, unless the text is empty or has one.

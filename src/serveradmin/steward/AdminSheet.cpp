@@ -27,7 +27,7 @@ namespace {
 constexpr int treeWidth = 180;
 constexpr int noPage = -1;
 
-/// What an entry of the tree stands for.
+/// The data of an entry of the tree: the numbers of its caption and of its page.
 enum Role { CaptionRole = Qt::UserRole, PageRole };
 
 /// Scrolls a page. The area is as large as the page where the screen allows it.
