@@ -209,7 +209,8 @@ void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }
 
-// Does nothing, since the panel closes by itself when its work ends. The viewer can open before.
+// Does nothing. The viewer calls this when it has opened, but the work that the panel shows may go on. The
+// panel closes when that work ends.
 void TStudyBrowserForm::HideProgressPanel() {}
 
 void TStudyBrowserForm::BringToFront() {

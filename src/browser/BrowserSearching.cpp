@@ -1,4 +1,4 @@
-// TStudyBrowserForm: pages, searches, and what changes in the database meanwhile.
+// TStudyBrowserForm: pages, searches, and updates of the list after changes in the database.
 #include <QFileInfo>
 #include <QTime>
 #include <QTimer>

@@ -59,9 +59,10 @@ void JobEnds::DcmRetrieveThreadEnded(const TDCMNetThrdClass& job) {
     m_parts.local->RetrieveEnded(job);
 }
 
-// Remembers from which archive each study came, since findings are sent there. Leaves out studies that were
-// refused as another patient's, and those of which the archive has an anonymous copy. A different name alone
-// does not count, since an archive's list can differ from its images.
+// Stores for each retrieved study the archive that it came from, since findings are sent there. Leaves out
+// studies that were refused as another patient's, and those that the archive seems to have as an anonymous
+// copy. Other differences between the names do not matter, since an archive's list can differ from its
+// images.
 void JobEnds::KeepArchives(const TDCMNetThrdClass& job) {
     TArrStudyInfo rows = job.StudyInfoArray();
     for (const TJobFailure& failure : job.Failures())

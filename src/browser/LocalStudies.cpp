@@ -108,7 +108,8 @@ QMap<QString, int> imagesAfter(const TStudyInfo& study) {
     return images;
 }
 
-// The studies as rows of archives. Local ones get the archive that they came from.
+// The rows by which archives can be asked for these studies. Rows of archives stay as they are; each local
+// study is replaced by its StudySearch::RowsOfArchives.
 TArrStudyInfo asArchivesKnow(const TArrStudyInfo& studies) {
     TArrStudyInfo rows;
     for (const TStudyInfo& study : studies) {
@@ -151,7 +152,9 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
-    QStringList places;  // images that are in another study here would leave from there
+    // The stored study to compare each row with. Images that leave this computer are taken from the study
+    // that they are in now.
+    QStringList places;
     for (const TStudyInfo& row : std::as_const(rows))
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
     RunInBackground(
@@ -414,8 +417,8 @@ bool LocalStudies::TakeOver(TArrStudyInfo studies, const Then& then, const Then&
                          .type = QMessageBox::Warning});
         }
         TArrStudyInfo local = Rows(studies);
-        // A study counts as partial when files were refused. None of its images need be missing, as a refused
-        // file can be another form of a stored one.
+        // Marks the rows as partial when files were refused, for callers that need all files. The database
+        // may have no such mark, since a refused file can be another form of a stored one.
         for (TStudyInfo& study : local) study.Partial = study.Partial || !failed.isEmpty();
         then(local);
     };

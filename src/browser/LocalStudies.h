@@ -23,10 +23,9 @@ public:
         Leaving   ///< they leave this computer, on a disc or by mail for instance
     };
 
-    /// Call before archives' studies are fetched or handed on; MakeLocal and MakeWhole do so themselves. The
-    /// archive can name another patient than the images stored here: one of the two is a copy without names,
-    /// or an emergency patient has got a name. `then` is called when nothing is against it, perhaps after the
-    /// stored images were renamed; otherwise the user is told why.
+    /// Calls `then`. But when an archive names another patient than the images stored here, and no correction
+    /// explains that, the user is told, and `then` is called only after he has the stored images renamed.
+    /// Call before studies of archives are fetched or handed on; MakeLocal and MakeWhole do so themselves.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
     /// Gives stored studies the patients that these rows of archives name. False when something stays as it
     /// is; the user is told why. Set by ProvideWork.
@@ -54,7 +53,8 @@ public:
     void FetchAll(const TArrStudyInfo& studies, const std::function<void(const QStringList& problems)>& then);
     /// Fetches in the background what archives have of these studies; the images join the studies that are
     /// shown. `begun` is called at once. When a study is not here and the storage server does not run, the
-    /// user is told so instead. `joined` is called when images have turned out to be here, in other studies.
+    /// user is told so instead. `joined` is called when the retrieve has found a study's series here in
+    /// another study.
     void FetchBeside(const TArrStudyInfo& studies, const std::function<void()>& begun = {},
                      const std::function<void()>& joined = {});
     /// The studies' rows in the local database, with the same series ticked. Studies that were merged or
@@ -65,7 +65,8 @@ public:
     /// studies.
     void RetrieveEnded(const TDCMNetThrdClass& job);
 
-    /// Whether files of the page that is shown go through the database.
+    /// Whether files on the shown page are taken over into the database before they are used. True on the
+    /// page Filesystem, unless the program works without a database.
     bool TakesFilesOver() const;
     /// False, and the user is told, while other work has the progress panel.
     bool MayBegin() const;
@@ -79,7 +80,8 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, For purpose);
-    QString PlaceOf(const TStudyInfo& study) const;  ///< the study in which its images are here
+    /// UID of the study that has its images here, else its own.
+    QString PlaceOf(const TStudyInfo& study) const;
     void ReleasePanel(int job);
     QStringList MayChangePatient(TArrStudyInfo& studies, For purpose) const;
     void TakenOver(const TArrStudyInfo& studies, bool inPart);
@@ -100,7 +102,8 @@ private:
     /// Archives that did not answer in time. For a while nobody waits for them again before a complete study
     /// leaves this computer.
     QHash<QString, QDeadlineTimer> m_silent;
-    QHash<QString, QString> m_joined;      ///< studies whose series are in another study here: its UID
-    QObject m_questions;                   ///< owner of the questions to archives before studies leave
+    /// For retrieved studies whose series are here in another study: the UID of that study.
+    QHash<QString, QString> m_joined;
+    QObject m_questions;                   ///< owner of the searches of FetchAll, which the user can cancel
     QList<std::function<void()>> m_steps;  ///< steps of InTurn; the first one is running
 };

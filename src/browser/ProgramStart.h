@@ -63,5 +63,7 @@ private:
     QTimer m_unanswered;  ///< runs while the system waits for the program's end
     OutsideCalls* m_calls = nullptr;
     bool m_isClosed = false, m_isEndedBySystem = false;
-    bool m_isReading = false;  ///< notices of new images count; before, reading the database brings them
+    /// Whether notices of new images are passed on. Not before the database has been opened, which reads all
+    /// studies anyway, and not while the program ends.
+    bool m_isReading = false;
 };

@@ -62,5 +62,5 @@ private:
     bool m_isConfigured = false;  ///< Steward, which configures the server, ran at the last check
     bool FServerHasStarted = false;
     bool FServerErrorLogged = false;
-    bool FServerIgnoreError = true;  ///< the server may need one more check to start
+    bool FServerIgnoreError = true;  ///< the next failure is not logged, since the server may be starting
 };

@@ -94,9 +94,10 @@ TStudyBrowserForm::TStudyBrowserForm(QWidget* AOwner) : TNyForm(AOwner) {
     FormCreate();
 }
 
-// The tables are laid out once more while they are destroyed, and must not ask for numbers of files then.
+// Hides the window and takes away the function that counts files, since the tables are laid out once more
+// while they are destroyed.
 TStudyBrowserForm::~TStudyBrowserForm() {
-    disconnect(qApp, nullptr, this, nullptr);  // the focus moves once more
+    disconnect(qApp, nullptr, this, nullptr);  // destroying the widgets moves the focus
     hide();
     m_parts.list->SetFileCounter({}, {});
 }

@@ -89,7 +89,7 @@ public:
 
     // For calls of other programs
     void ShowDatabasePage();
-    void SearchExactly(const TStudyKeys& keys);  ///< lists them on the page Database
+    void SearchExactly(const TStudyKeys& keys);  ///< lists the studies with these keys on the page Database
     void FoldPatientList();
     /// The window that was used last.
     QWidget* TopmostWindow() const;
@@ -218,7 +218,7 @@ private:
     WelcomeNote* m_welcome = nullptr;
     DropOverlay* m_dropOverlay = nullptr;
     TransferMenu* TransferPopup = nullptr;
-    QTimer* m_searchTimer = nullptr;   ///< when it has run out, a search of archives can be cancelled
+    QTimer* m_searchTimer = nullptr;   ///< shows the progress panel when a search of archives takes long
     QTimer* m_previewTimer = nullptr;  ///< gathers changes, so that the panel is filled once
     IRisNotifier* m_ris = nullptr;
     QList<QPointer<QWidget>> m_windows;  ///< in the order in which they were used, the last one first

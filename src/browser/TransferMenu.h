@@ -27,7 +27,7 @@ private:
     void TransferpopupClick(const QString& node);
 
     const BrowserParts& m_parts;
-    /// Sends what the user has chosen; empty: the menu sends by itself.
+    /// The function that ShowFor was called with. Without one a click sends what `m_kind` says.
     std::function<void(const QString& node)> m_send;
     TransferKind m_kind = TransferKind::CheckedStudies;
 };

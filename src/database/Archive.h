@@ -90,7 +90,8 @@ public:
     [[nodiscard]] std::shared_ptr<void> Use(const QString& studyUid, const QString& purpose);
     /// The purposes for which the study is used now, "elsewhere" for another program. Empty when it is free.
     QStringList UsesOf(const QString& studyUid) const;
-    /// The uses that a deletion has to wait for, and "received" until some seconds after the last image.
+    /// Why the study cannot be deleted now: what UsesOf returns, and "received" until some seconds after the
+    /// last image. Empty when it can.
     QStringList DeletionWaitsFor(const QString& studyUid) const;
 
     /// Sets whether series of several echoes, phases or stacks are shown as several series.

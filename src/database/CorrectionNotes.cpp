@@ -52,7 +52,7 @@ struct Entry {
     QSet<QString> known;              // hashes of former names and IDs
     QMap<TTagArray, QString> values;  // the corrected elements with their present values
     bool isAnonymous = false, keepsDocuments = false;
-    QString otherPerson;  // in an anonymous study: the name of every person but the patient
+    QString otherPerson;  // when anonymous: the name that replaces those of all people but the patient
 
     // Whether a corrected object had this name and ID. One of the two is enough when the study is anonymous.
     // `study`: the UID of the study that the arriving object names.

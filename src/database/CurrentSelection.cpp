@@ -13,7 +13,7 @@
 
 namespace {
 
-// Dates and times of the current records are as people read them.
+// Turns a date of a current record, which is in the form that people read, into DICOM's form.
 QByteArray dicomDate(const QString& text) {
     return LocalDateToDicomDate(text).toLatin1();
 }

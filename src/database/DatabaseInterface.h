@@ -25,7 +25,7 @@ public:
     virtual bool SetSeriesInstanceUID(const QString& SeriesInstanceUID) = 0;
     virtual bool SetSOPInstUID(const QString& SOPInstanceUID) = 0;
     virtual bool SetStudyInstanceUID(const QString& StudyInstanceUID) = 0;
-    /// Bracket a batch of registrations.
+    /// Call before and after a batch of registrations. Readers may wait for its end.
     virtual void BeginTransmission() = 0;
     virtual void EndTransmission() = 0;
     /// Fills in the UIDs of all studies, in no order.

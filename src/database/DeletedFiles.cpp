@@ -88,7 +88,7 @@ void DeletedFiles::settle(const ImageBox& box,
             const QString place = box.folder() + file.mid(runFolder.size());
             const ImageBox::Uids uids = box.uidsOf(place);
             const QString sop =
-                uids.sop.isEmpty()  // a presentation state beside the series: a copy of its object
+                uids.sop.isEmpty()  // a presentation state in the study's folder, whose name is no UID
                     ? TdcmHdrObj(file).ReadTagValue(Tag::SOPInstanceUID)
                     : uids.sop;
             if (isRegistered(uids.study, sop)) complete &= putBack(file, place);

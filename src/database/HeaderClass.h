@@ -16,18 +16,18 @@ public:
     bool SOPClassSupported(const QString& Uid) const;
     bool TSIsSupported(const QString& Uid) const;
 
-    /// Reads one file's header into Study, its first series and that series' first image; a missing element
-    /// leaves its field as it is, so every file needs a fresh record. ReplaceCommas: names and dates as shown
-    /// to people. False, with Study unchanged, for raw data and for what is no DICOM file. IsReadable
-    /// says whether the profile has its class and transfer syntax.
+    /// Reads a file's header into Study, its first series and that series' first image. A missing element
+    /// leaves its field as it is, so use a new record for each file. ReplaceCommas: names and dates are in
+    /// the form that people read. Study.IsReadable says whether the profile has the file's class and transfer
+    /// syntax. False, with Study unchanged, for raw data and for files that are not DICOM.
     bool ReadImageHeader(const QString& Filename, TStudyInfo& Study, bool ReplaceCommas) const;
     /// Like ReadImageHeader, but reads raw data, too: they have rows like all objects that the server stores.
     bool ReadObjectHeader(const QString& Filename, TStudyInfo& Study) const;
     /// Like the first ReadImageHeader, for a header that has been read already.
     bool ReadImageHeader(const TdcmHdrObj& Header, TStudyInfo& Study, bool ReplaceCommas) const;
 
-    /// Appends one row for each study that a DICOMDIR references. The row is marked when none of its images
-    /// is supported.
+    /// Appends one row for each study that a DICOMDIR references. Its IsReadable is Yes unless the profile
+    /// supports none of its images.
     void DicomDir(const QString& Filename, TArrStudyInfo& lout) const;
 
 private:

@@ -12,8 +12,8 @@
 
 class TdcmHdrObj;
 
-/// What the headers of files say beyond their study records. Workers read them; the object itself belongs to
-/// one thread, which handles events.
+/// Reads from the headers of files what their study records lack, such as the planes of frames, and keeps it.
+/// Workers do the reading. The object itself belongs to one thread, which needs an event loop.
 class HeaderFacts {
 public:
     struct Facts {

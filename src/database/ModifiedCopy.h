@@ -39,7 +39,8 @@ class LostText : public Error {
 public:
     explicit LostText(const ModifiedElement& element = {})
         : Error("A text does not fit the character set"), element(element) {}
-    const ModifiedElement element;  ///< without a label: a text of the object itself
+    /// The element whose new text cannot be stored. Empty when it is a text that the object had before.
+    const ModifiedElement element;
 };
 
 /// A file that is no whole DICOM object.
@@ -48,7 +49,8 @@ public:
     using Error::Error;
 };
 
-/// Whether an item or a presentation state names series, and only those of the order.
+/// Whether a presentation state, or an item of a sequence, names at least one series and only series of the
+/// order. Always true for an order that changes all series.
 bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order);
 
 /// Writes corrected copies of DICOM files: pixels and transfer syntax stay, references between the objects of

@@ -128,7 +128,8 @@ std::optional<EnteredRows> refusal(DatabaseFile& file, const TStudyInfo& study, 
     return EnteredRows{};
 }
 
-// Name and ID of a study's patient; nothing when he has the number `patient`.
+// Name and ID of the study's patient. Nothing when the study is unknown, or when its patient has the number
+// `patient`.
 std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& study, int patient = -1) {
     Query query(file,
                 "SELECT patient_name, patient_id FROM study JOIN patient USING (local_patient_id) "

@@ -227,7 +227,8 @@ bool PartialStudies::LookAgain(const QString& study) {
     return true;
 }
 
-// Counts only the series that were to come, and none that was made here.
+// Whether all images are here that were to come. False when their number is not known for every series, or
+// when a file is cut off. Series that were made here do not count.
 bool PartialStudies::HasAllExpected(const QString& study, const StudyPart& part) const {
     if (part.expected.isEmpty() || !part.cutOff.isEmpty()) return false;
     for (const QString& series : part.missing)

@@ -36,8 +36,8 @@ struct StudyPart {
     bool IsBroken() const { return wholeStudyPending || !missing.isEmpty() || !cutOff.isEmpty(); }
     /// Whether nothing is missing. The mark then only names the series that are elsewhere.
     bool IsWhole() const { return wasWhole && !IsBroken(); }
-    /// Whether the whole study is complete, and not only some series of it, when all that was to come is
-    /// here.
+    /// Whether the whole study will be complete when all that was to come is here. False when only some of
+    /// its series are wanted.
     bool IsWholeWithThese() const { return wholeStudyPending || wasWhole; }
     /// 0 when the number is not known.
     int ImagesExpected() const { return std::accumulate(expected.begin(), expected.end(), 0); }

@@ -4,13 +4,13 @@
 
 #include "database/HeaderClass.h"
 
-/// Reads the headers of files into study records: images merged into series and studies by their UIDs, paths
-/// in ImgFilename, Server "Filesystem". What is no DICOM file is passed over.
+/// Reads the headers of files into study records. Images are merged into series and studies by their UIDs;
+/// paths are in ImgFilename, and Server is "Filesystem". Files that are not DICOM are left out.
 ///
-/// For a worker thread: returns when all is read. Several files are read side by side; goOn is called in the
-/// calling thread with the number of files done, and false from it cancels (what was read so far comes back).
-/// sort orders series and images, as they are displayed. A study of which the reader's profile has no image
-/// is marked.
+/// Call it in a worker, since it returns when all files have been read. `goOn` is called in the same thread
+/// with the number of files done. When it returns false, the result is what has been read so far. With `sort`
+/// series and images are in the order in which they are displayed. A study's IsReadable is Yes when `reader`
+/// supports at least one of its images.
 TArrStudyInfo ReadStudies(const QStringList& files, bool sort,
                           const std::function<bool(int done)>& goOn = nullptr,
                           const THeaderClass& reader = {});

@@ -19,7 +19,7 @@ public:
     static bool IsArriving(const ImageBox& box, const QString& study,
                            std::chrono::seconds pause = std::chrono::minutes(1));
 
-    /// Ends the minute of waiting for a study that was fetched, as no more images follow.
+    /// Makes IsArriving false for a study that was fetched, since no more images follow.
     static void EndArrival(const ImageBox& box, const QString& study);
 
     /// Notes the file's study. Call it before the file gets its place; on true the note is on the disc. A

@@ -143,7 +143,7 @@ void Regeneration::NoteCutOff(const QStringList& files) {
         Archive::Instance().Parts()->AddCutOff(ImageBox(m_box).uidsOf(file).study, file);
 }
 
-// `study`: the one that the folder is named after. It may have rows whose files have gone.
+// Makes the rows of the objects' studies anew, and those of `study`, whose files may all have gone.
 void Regeneration::Enter(const QList<PlacedFile>& objects, const QString& study) {
     QMap<QString, QList<PlacedFile>> studies;
     if (IsValidUID(study)) studies[study];

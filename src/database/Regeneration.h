@@ -63,7 +63,7 @@ private:
     QList<Folder> m_folders;
     qsizetype m_next = 0;
     int m_done = 0, m_all = 0;
-    QSet<QString> m_seen;  ///< studies that have new rows
+    QSet<QString> m_seen;  ///< studies that were found in the image box
     QStringList m_failed, m_cutOff;
     QStringList m_lost;        ///< studies in the database of which no file was found
     bool m_cancelled = false;  ///< the work ends before the next study

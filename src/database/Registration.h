@@ -18,7 +18,7 @@ struct PlacingOptions {
 struct PlacedFile {
     TStudyInfo study;  ///< the header: one series with one image; ImgFilename is the path in the image box
     QString path;
-    QString source;              ///< where it came from
+    QString source;              ///< path of the original file
     bool isNew = false;          ///< the image box did not hold this object before
     bool isMove = false;         ///< the source lay in the image box itself and is deleted on success
     bool isReplacement = false;  ///< it has replaced other content, so its rows must change
@@ -29,10 +29,10 @@ struct PlacedFile {
 /// no database and runs in any thread. The source stays; a file that already lies in its place is not
 /// touched. Nothing when it is no DICOM file, holds raw data, has an invalid UID or cannot be stored; the
 /// reason is in the log. A complete file replaces the stored object, unless that was made anonymous here, or
-/// corrected without the rest of its series. A file that is poorer, or names another patient without
-/// consent, does not replace it either. EnterRows or TakeBack must follow. When the program is killed before,
-/// the next start of a viewer enters the rows. `problem` gets the reason when the file is in order but cannot
-/// be stored, as on a full disc.
+/// corrected without the rest of its series. A copy of lower quality, such as a lossy one, does not replace
+/// it either, nor does a file that names another patient, unless `mayChangePatient` has its study. EnterRows
+/// or TakeBack must follow. When the program is killed before, the next start of a viewer enters the rows.
+/// `problem` gets the reason when the file is in order but cannot be stored, as on a full disc.
 std::optional<PlacedFile> PlaceFile(const QString& fileName, const PlacingOptions& options,
                                     QString* problem = nullptr);
 
@@ -68,5 +68,5 @@ void EraseFormerRows();
 /// Removes a placed file whose rows are not wanted any more, unless it was in the image box before.
 void TakeBack(const PlacedFile& file);
 
-/// Whether a stored file has been read back and can take the place of its original.
+/// Whether `stored` can be read and has the same object as `original`, so that the original may be deleted.
 bool CanReplace(const QString& stored, const QString& original);

@@ -8,7 +8,7 @@ class ImageBox;
 /// of the image box, so that the server stores them as new ones.
 namespace ResentFiles {
 
-/// The lock of the program that sends them.
+/// Name of the InstanceLock that a program holds while it sends studies again.
 inline const char* const lockName = "Regeneration";
 
 /// Moves a study's folder aside and returns its new place; empty when that fails. Call within the transaction

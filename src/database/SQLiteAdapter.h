@@ -69,7 +69,8 @@ public:
     const TStudyInfo& getStudyInfo() const { return FStudyInfo; }
     const TSeriesInfo& getSeriesInfo() const { return FSeriesInfo; }
     const TImageInfo& getImageInfo() const { return FImageInfo; }
-    /// One entry for each frame; reports by their HTML page (".HTM"). With PathToFileNames full paths.
+    /// Names of the files in the current series, one for each frame. A report is named by its HTML page
+    /// (".HTM"). Full paths when PathToFileNames is set.
     const QStringList& getFileNamesInSeries() const { return FFileNameList; }
     const QStringList& SOPInstUIDsInSeriesList() const { return FSOPInstUIDs; }
     /// Paths of all files of the current study; also sets NumberOfSeriesInStudy.
@@ -99,7 +100,8 @@ public:
     void SeriesLevelFind(TdcmHdrObj& DataSet, QStringList& SerUIDList) override;
     void SeriesLevelFind(const TSeriesInfo& Filter, const QString& SUID, QStringList& SerUIDList) override;
     void StudyLevelFind(TdcmHdrObj& DataSet, QStringList& SUIDList) override;
-    /// Typed text: the patient ID and accession number match as beginnings, "*" and "?" are wildcards.
+    /// Appends the studies that fit the filter as people type it: "*" and "?" are wildcards, patient ID and
+    /// accession number also match as beginnings.
     void StudyLevelFind(const TStudyInfo& Filter, QStringList& SUIDList) override;
     /// The first file of the first series; empty when it does not exist.
     QString GetFirstFilenameInStudy(const QString& StudyInstanceUID);

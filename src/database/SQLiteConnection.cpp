@@ -401,7 +401,7 @@ TDeletion TSQLiteConnection::DeleteStudy(const QString& StudyInstanceUID) {
         return TDeletion::Unknown;
     (Query(File(), "DELETE FROM study_archive WHERE study_iuid = ?") << StudyInstanceUID).run();
     ObjectRows::removePatientWithoutStudy(File(), patient);
-    // Studies of an older database can have other names, and no files.
+    // Older databases can hold studies whose UID is not valid. These have no folder.
     if (IsValidUID(StudyInstanceUID) && !files.take(FImageBox.studyFolder(StudyInstanceUID)))
         return TDeletion::FilesStay;
     change.commit();

@@ -20,7 +20,7 @@ std::vector<double> slicePositions(const std::vector<SlicePlace>& slices);
 /// The series that are ticked while others are not; empty when all are to be shown.
 QSet<QString> tickedSeries(const TStudyInfo& study);
 
-/// A question to a source: the key under which its answer is kept.
+/// The parameters of SeriesSource::Files and Planes, under which a source keeps its answers.
 struct SeriesRequest {
     QString series;
     int sequence;

@@ -14,7 +14,8 @@ namespace {
 
 const QDate dayZero(1899, 12, 30);
 
-// The database has the first day of 1800 for dates that it could not read.
+// The day that a text names. Nothing for other texts, and for the day that the database has in place of
+// unreadable dates.
 std::optional<QDate> dayOf(const QString& text) {
     QDate date;
     return TryDicomDateToDate(text.trimmed(), date) && date != unreadableDate ? std::optional(date)

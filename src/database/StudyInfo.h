@@ -86,9 +86,9 @@ struct TStudyInfo {
     QString RegistrationDate;
     QString Server;  ///< where the row comes from; "Filesystem" for files and discs
     TriStateCheck Checked = TriStateCheck::Unchecked;
-    int Image = 0;       ///< used only by whoever made the row
+    int Image = 0;       ///< free for the code that makes the row
     bool Local = false;  ///< the study is in the local database, wherever the row comes from
-    int Level = 0;       ///< used only by whoever made the row
+    int Level = 0;       ///< free for the code that makes the row
     QString ServerAET, ServerIP, ServerPort;
     bool Locked = false;
     bool Read = false;

@@ -7,7 +7,7 @@
 
 class DatabaseFile;
 
-/// A study as the file has it, beside what was known of it when it was read.
+/// A study that has changed in the database: its row as it was known before, and as it is now.
 struct StudyChange {
     std::shared_ptr<const StudyRow> known;  ///< null: the study is new
     std::shared_ptr<const StudyRow> row;    ///< null: the study has gone

@@ -11,9 +11,10 @@
 
 #include "database/SharedStudy.h"
 
-/// The rows of the study database in memory: members named like the columns, an absent text empty, an absent
-/// date or time invalid, created_time "yyyy-mm-dd hh:mm:ss.zzz". Each record is such a row and what goes with
-/// it. The cache owns all records; maps and references inside them only point.
+/// The rows of the study database in memory. Members are named like the columns. An absent text is empty, an
+/// absent date or time invalid; created_time is "yyyy-mm-dd hh:mm:ss.zzz". TStudy, TSeries and TImage add
+/// what is derived from a row, and pointers to each other. The cache owns all of them; these pointers own
+/// nothing.
 
 struct TStudy;
 struct TSeries;
@@ -27,7 +28,7 @@ struct StudyRow {
     QTime study_time;
     QString created_time;
     bool read = false, locked = false;
-    qint64 newest_series = 0;  ///< highest rowid of its series; a new series may change nothing else here
+    qint64 newest_series = 0;  ///< highest rowid among its series, by which a new one is noticed
 
     bool operator==(const StudyRow&) const = default;
 };
@@ -110,7 +111,7 @@ public:
     std::vector<std::shared_ptr<const StudyRow>> StudyRows() const;
     /// Call after any change of the study, its series or images. Null does nothing.
     void Touch(TStudy* study);
-    /// Take a record out with all that belongs to it, and its parent's pointer to it. Unknown UIDs do
+    /// Remove a record from the cache and from its parent, with all records below it. Unknown UIDs do
     /// nothing.
     void RemoveStudy(const QString& studyUid);
     void RemoveSeries(const QString& seriesUid);

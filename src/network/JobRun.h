@@ -27,7 +27,7 @@ protected:
     void BeginUnit(const QString& studyUid, const QString& seriesUid = {});
     void EndUnit();
     void SetCurrentSerCount(int count) { m_job.FCurrentSerCount = count; }
-    /// Call before BeginUnit.
+    /// Sets what TDCMNetThrdClass::CurrentSeries returns. Call before BeginUnit.
     void SetCurrentSeries(const QList<TSeriesInfo>& series);
     TDCMNetClass::TProgress MoveGauge();
 

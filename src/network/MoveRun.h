@@ -49,5 +49,5 @@ private:
     int m_images = 0;  ///< images that are to come, as far as the nodes have counted them
     std::vector<Unit> m_units;
     QSet<QString> m_named;      ///< studies of which the node has named all series
-    QSet<QString> m_unplanned;  ///< studies with series that cannot be asked for
+    QSet<QString> m_unplanned;  ///< studies that have a series without a UID, which cannot be fetched
 };

@@ -86,7 +86,8 @@ QString choosePatient() {
 
 OutsideCalls::OutsideCalls(TStudyBrowserForm* browser) : QObject(browser), m_browser(browser) {}
 
-// Closes the viewer, since the former patient on the screen would look like the answer to the call.
+// Without `append` also closes the viewer, since the former patient on the screen would look like the answer
+// to the call.
 CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append) {
     TLogger::getInstance()->Log(LOG_WARNING, source, message);
     if (!append && m_browser->ViewerIsShowing()) m_browser->Parts().viewer->close();

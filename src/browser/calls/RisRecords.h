@@ -28,5 +28,5 @@ struct TRisStudyRecord {
     static std::optional<TRisStudyRecord> FromBytes(const QByteArray& data);
 };
 
-/// What the other side is told about a study that has been opened; 3080 bytes.
+/// The record that tells an information system which study was opened: 3080 bytes.
 QByteArray RisStudyOpenRecord(const TStudyInfo& study);

@@ -24,8 +24,8 @@ bool AdminTool::Start() {
     return true;
 }
 
-// Steward's lock tells whether it runs, whoever has started it. When it has just begun, it does not hold the
-// lock yet.
+// Notices the end of Steward. Its lock tells whether it runs, whoever has started it. When it has just begun,
+// it does not hold the lock yet, so its process counts, too.
 void AdminTool::tmServerAdminToolTimer() {
     if (InstanceLock::isTaken(Messages::stewardLock) || Program::running("Steward") != 0) return;
     m_tmServerAdminTool.stop();

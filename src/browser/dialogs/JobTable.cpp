@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int receivingFor = 1000;  // ms after the last image
+constexpr int receivingFor = 1000;  // ms after an image in which the server counts as receiving
 
 QString elapsed(const QDateTime& start) {
     const qint64 seconds = start.secsTo(QDateTime::currentDateTime());

@@ -205,7 +205,8 @@ void TLogForm::Clear() {
         m_jobs->Finished()->Clear();
 }
 
-// The time in the name keeps it apart from the file that the logger writes today.
+// Saves the shown lines where the user wants. The proposed name has the time, which keeps it apart from the
+// file that the logger writes today.
 void TLogForm::SaveLog() {
     const QString name = GetInfo()->GetApplicationName() + "_" +
                          QDateTime::currentDateTime().toString("yyyy-MM-dd_HHmm") + ".log";

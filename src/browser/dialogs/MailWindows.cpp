@@ -21,7 +21,8 @@ class MailWindows : public QObject, public IReceivedFiles {
 public:
     explicit MailWindows(TStudyBrowserForm& browser) : QObject(&browser), m_browser(browser) {}
 
-    // Missing studies are fetched when the mail is sent; files of folders and discs go through the database.
+    // Opens the window that sends the ticked studies. Studies that are only in archives are fetched when the
+    // mail is sent. Files of folders and discs are taken over into the database before.
     void Send() {
         const TArrStudyInfo ticked = m_browser.Parts().list->TickedStudies();
         LocalStudies& local = *m_browser.Parts().local;

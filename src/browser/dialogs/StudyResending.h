@@ -15,7 +15,8 @@ class StudyResending : public QObject {
 public:
     explicit StudyResending(QObject* parent = nullptr);
 
-    /// Asks whether the server answers; otherwise nothing may begin. `reason` is for people.
+    /// Call before Send. `ready` is false when another program is sending studies again, or when the server
+    /// does not answer; `reason` then says so to the user.
     void Prepare(const std::function<void(bool ready, const QString& reason)>& then);
     /// `then` is called in any case, when all files of the study are back in the image box. A study in use is
     /// not sent.

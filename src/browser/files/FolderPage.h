@@ -47,5 +47,5 @@ private:
     QString m_wanted;  ///< the folder to show when it has been read from the disc
     QString m_before;  ///< the folder that was shown when typing began
     bool m_scanRuns = false;
-    bool m_typing = false;  ///< the tree must not overwrite what is being typed
+    bool m_typing = false;  ///< the user is typing a path, which the tree must not overwrite
 };

@@ -18,7 +18,7 @@ public:
     QString PathForPeople(const QString& path) const;
     /// Notes which of these studies have files in the folders.
     void Remember(const TArrStudyInfo& studies);
-    /// Deletes the folders that no list needs any more, but for `listed` and those whose studies are in use.
+    /// Deletes all folders except `listed` and those whose studies are in use.
     void RemoveUnused(const QString& listed = {});
 
 private:

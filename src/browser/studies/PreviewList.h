@@ -22,7 +22,7 @@ public:
     explicit PreviewModel(QObject* parent = nullptr) : QAbstractListModel(parent) {}
     ~PreviewModel() override;
 
-    /// `keep`: thumbnails may be kept beside the images.
+    /// With `keep` new thumbnails are stored for the next time: see Thumbnail. Otherwise they are only shown.
     void SetItems(const QList<PreviewItem>& items, bool keep);
 
     int rowCount(const QModelIndex& parent = {}) const override;

@@ -25,7 +25,8 @@ struct StudySearch::Answer {
 
 namespace {
 
-// Studies of an institution can only be found by their series. A typed study UID must be among them.
+// Restricts the filter to the studies that have series of its institution, since archives find these only by
+// their series. False when the archive has failed.
 bool askByInstitution(TDCMNetClass& client, TStudyInfo& filter, QHash<QString, QStringList>& institutions) {
     if (filter.InstitutionName.isEmpty()) return true;
     if (!client.FindSUIDsByInstitutionName(filter.InstitutionName, institutions)) return false;

@@ -30,7 +30,8 @@ public:
     /// `then` runs when all archives have answered or failed; never for a search that a newer one replaced.
     void SearchArchives(const QStringList& archives, const TStudyInfo& filter, bool keepList,
                         std::function<void()> then = {});
-    /// Decides when the rows of an archive join the list.
+    /// Runs a change of the list that a search makes. The window can set a function that waits for a good
+    /// moment; without it the change is made at once.
     std::function<void(std::function<void()> change)> WhenListMayChange = [](const auto& change) {
         change();
     };

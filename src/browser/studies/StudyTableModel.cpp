@@ -144,7 +144,7 @@ void StudyTableModel::Arrange() {
     m_shown.clear();
     m_aside.clear();
 
-    const bool byImages = m_sortColumn == colImages;  // the numbers of images change without notice
+    const bool byImages = m_sortColumn == colImages;  // images may have come, so keys are made anew
     if (byImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {
@@ -518,8 +518,8 @@ bool StudyTableModel::canFetchMore(const QModelIndex& parent) const {
     return level == SeriesLevel && SeriesOf(parent)->children == Unknown;
 }
 
-// The local database answers within the signal. The answer may only add rows, since the view is just reading
-// the model.
+// Asks for the rows below a study or series. The local database answers before the signal returns. Its answer
+// may only add rows, since the view is just reading the model.
 void StudyTableModel::fetchMore(const QModelIndex& parent) {
     if (!canFetchMore(parent)) return;
     StudyNode* study = StudyOf(parent);

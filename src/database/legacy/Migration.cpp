@@ -17,7 +17,7 @@
 namespace {
 
 const char* const source = "DBMIGRATOR";
-constexpr int filesAtOnce = 200;  // between two looks at the cancel button
+constexpr int filesAtOnce = 200;  // files that are read before m_cancelled is looked at again
 
 void log(TLogLevel level, const QString& text) {
     TLogger::getInstance()->Log(level, source, text);

@@ -11,8 +11,8 @@
 
 struct TImageDirFields;
 
-/// The lines of the tables that were read, with the state of their files then. Paths count without regard to
-/// case.
+/// Keeps the lines of tables that were read, with the age of each file, so that a table is read again only
+/// after a change. The letter case of paths is ignored.
 class TCacheList {
 public:
     struct Item {
@@ -51,7 +51,8 @@ public:
     const TStudyInfo& getStudyInfo() const { return FStudyInfo; }
     const TSeriesInfo& getSeriesInfo() const { return FSeriesInfo; }
     const TImageInfo& getImageInfo() const { return FImageInfo; }
-    /// One entry for each frame, reports by their page (".HTM"). With PathToFileNames full paths.
+    /// Names of the files in the current series, one for each frame. A report is named by its HTML page
+    /// (".HTM"). Full paths when PathToFileNames is set.
     const QStringList& getFileNamesInSeries() const { return FFileNameList; }
     /// The objects that can be shown.
     const QStringList& SOPInstUIDsInSeriesList() const { return FSOPInstUIDs; }

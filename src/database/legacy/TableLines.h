@@ -28,7 +28,7 @@ struct TImageDirFields {
         SliceLocation, SOPClassUID, ImagePosition, ImageOrientationPatient, ImagePositionPatient, ImageType;
 };
 
-/// Fields that a line does not reach are empty.
+/// Read a line of a table. Fields that the line lacks are empty.
 TStudyDirFields ParseStudyDirLine(const QString& line);
 TSeriesDirFields ParseSeriesDirLine(const QString& line);
 TImageDirFields ParseImageDirLine(const QString& line);

@@ -201,7 +201,7 @@ void TDicomSettingsForm::done(int result) {
     m_verification.Cancel();
     unsetCursor();
     TNyCustomForm::done(result);
-    // Also after Cancel, since this window has read the settings anew.
+    // The observers are told after Cancel, too, since this window has read the settings anew.
     GetInfo()->Observers()->NotifyDicomSettingsObservers();
 }
 

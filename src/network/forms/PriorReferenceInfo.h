@@ -11,7 +11,7 @@ public:
     QString PatientAge() const;        ///< on the day of the study: "56Y"; "N/A" without one of the dates
     QString ModalityCaption() const;   ///< the modality, with those that count as the same: "MR (+ CT)"
     QString StudyDateCaption() const;  ///< with the age limit: "14/05/2023 - 14/05/2025 09:41 (730d)"
-    QString MatchExpression() const;   ///< what the matching tag says of the study
+    QString MatchExpression() const;   ///< the text that earlier studies are compared with
     bool HasStudyDate() const { return !params().StudyDate.isEmpty(); }
 
 private:
