@@ -60,7 +60,7 @@ QString withOwnCaptions(QString page) {
     constexpr struct {
         const char *key, *english, *frame;
     } texts[] = {{"SRPatient", "Patient:", caption},
-                 {"SRFemale", "female", "(%1, *"},  // for a patient with a date of birth, an ID, or neither
+                 {"SRFemale", "female", "(%1, *"},  // before a date of birth; below: before an ID, and alone
                  {"SRFemale", "female", "(%1, #"},
                  {"SRFemale", "female", "(%1)</td>"},
                  {"SRMale", "male", "(%1, *"},

@@ -36,7 +36,8 @@ QString text(const QString& key, const QString& english) {
     return TNyLocalize::Localize("PDFiumViewer", "PDFiumViewer." + key, english);
 }
 
-// A part of a page, in shares of its size, as it lies before the page is turned clockwise.
+// Turns a part of a page back by a number of quarter turns, to its place on the unturned page. Parts are in
+// shares of the page's size.
 QRectF unturned(const QRectF& part, int quarters) {
     QRectF result = part;
     for (int turn = 0; turn < quarters; ++turn)

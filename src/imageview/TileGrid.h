@@ -16,7 +16,8 @@ public:
 
     /// Divides the area (the widget's own units); the last column and row take what remains.
     void Arrange(const QRect& area);
-    /// Loads the images from the parent's first one on; tiles beyond the series stay empty.
+    /// Loads the image of the view into the first tile and the following images into the others. Tiles beyond
+    /// the series stay empty.
     void Fill();
 
     const QList<TdView*>& Views() const { return m_views; }  ///< row by row

@@ -141,8 +141,8 @@ void TdView::showLoaded(const LoadedImagePtr& image) {
     showFiltered(image);
 }
 
-// Shows an image when its filters have been applied. Until then the former picture stays, and changes of the
-// filters count.
+// Shows an image when its filters have been applied. Until then the former picture stays. When the filters
+// have changed meanwhile, the new ones are applied first.
 void TdView::showFiltered(const LoadedImagePtr& image) {
     const FilterStrengths filters = image->picture ? m_display.RecordedFor(*image) : FilterStrengths();
     const PixelFramePtr kept =

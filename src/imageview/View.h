@@ -97,8 +97,8 @@ public:
     /// Zoom about the pointer with FUseScrollZoom, else about the middle.
     void dcmZoomIn() { zoomStep(5); }
     void dcmZoomOut() { zoomStep(-5); }
-    /// Upper left corner of a field of turned pixels centred on a point of the view, kept inside the picture.
-    /// A field larger than the picture is cut.
+    /// The upper left corner of a field around the point `x`, `y` of the view, in pixels of the turned
+    /// picture. The field is kept inside the picture; `width` and `height` are reduced when they are larger.
     QPoint CalculateFOVDimension(int x, int y, int& width, int& height) const;
     /// The picture around a point of the view, with its shutters, at another zoom.
     QImage GetFOVBitmap(int zoomPct, int x, int y, int width, int height) const;
@@ -108,7 +108,7 @@ public:
     /// @{
     int Tool() const { return m_toolNumber; }
     int OldTool() const { return m_oldTool; }
-    void Set_DCMtool(int number);  ///< the tiles get the tool, too, and its settings
+    void Set_DCMtool(int number);  ///< chooses the mouse tool, also for the tiles
     void CancelTool();             ///< for Escape: an unfinished gesture leaves no trace
     void SetCursor(int slot);      ///< `slot`: see Cursors.h; without an image always the arrow
     void SetToolCursor();          ///< sets the pointer that belongs to the tool
@@ -176,8 +176,9 @@ signals:
     void OnDeselectImage(TdView* view, bool range);
     void OnFilenameChange(TdView* view);
     void OnScrollbarChange(TdView* view);
-    void OnPRUpdate(TdView* view, int updateType);  ///< 1 displayed area, 6 filter
-    void OnLockSidebars(bool lock);  ///< a measurement has begun, also between its clicks, or has ended
+    void OnPRUpdate(TdView* view, int updateType);  ///< what was recorded: 1 displayed area, 6 filters
+    /// `lock`: true while a tool is in use, also between the clicks of a measurement.
+    void OnLockSidebars(bool lock);
     void OnCalibEnd(TdView* view);
     void OnUpdateTool(int tool);
     void OnPDFiumViewerCreate(TdView* view);
@@ -220,7 +221,7 @@ private:
     bool isInSelectBox(QPoint screen) const;
     void clickSelectBox(Qt::KeyboardModifiers modifiers);
     void lockSidebars();
-    ViewState paintedState() const;  ///< with marks, tool and the signs in the upper right corner
+    ViewState paintedState() const;  ///< State() with marks, tool and the signs in the upper right corner
     void paintFrame(QPainter& painter) const;
     void paintNotice(QPainter& painter) const;
     void layOut();
@@ -230,7 +231,7 @@ private:
     ViewDisplay m_display;
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;
-    std::optional<FrameKey> m_announced;  ///< set until the next paint, which is the first of this picture
+    std::optional<FrameKey> m_announced;  ///< the picture whose first paint has yet to send Painted
     quint64 m_generation = 0;             ///< counts the loads; late results have an earlier number
 
     std::unique_ptr<FrameSource> m_source;

@@ -125,7 +125,8 @@ void TdView::paintNotice(QPainter& painter) const {
     painter.restore();
 }
 
-// Frame and marks count the desktop's pixels, as the rest of the window does.
+// The place of the select box, in device-independent pixels, so that the box grows with the rest of the
+// window.
 QRect TdView::selectBoxRect() const {
     const double right = State().client.width() / devicePixelRatioF();
     return {int(right) - selectBoxSize - selectBoxMargin, selectBoxMargin, selectBoxSize, selectBoxSize};

@@ -108,8 +108,8 @@ void ViewMarking::Remove(const QList<MeasurementStore::Id>& ids) {
 void ViewMarking::RenewValues() {
     MeasurementStore& store = *m_view.FMeasureList;
     const ViewState& state = m_view.State();
-    // Takes the entries from the store, not from Snapshot(), which would fill in the new values before this
-    // step: undoing the step would then leave them.
+    // Snapshot() would write the new values into the store outside of this undo step, and undo would not
+    // bring the old ones back. So the entries are taken from the store itself.
     ViewMarks marks;
     marks.entries = MarksOf(store, state.sopInstanceUid(), state.frameNumber());
     const MeasurementScale scale(m_view.DicomData(), CalibrationOf(marks),

@@ -34,7 +34,8 @@ public:
     /// Adds a copied measurement to the shown frame, moved aside when an equal one is there. Adds nothing
     /// when the image cannot take it.
     void SetWidget(MeasurementEntry entry);
-    /// The region measured on the shown frame; empty for a text that is no region. Does not change the store.
+    /// Measures the region in the text `measurement` on the shown frame, and returns it as a text. Empty when
+    /// the text is no region, or without an image. Does not change the store.
     QString RecalculateROI(const QString& measurement) const;
     /// The entry that is grabbed by the modify tool or marked by the erase tool; 0 when there is none.
     MeasurementStore::Id ActiveEntry() const { return m_active; }
@@ -43,7 +44,7 @@ public:
     /// The sample of a time series whose region is being changed. It is updated once, when that is done. Not
     /// owned.
     TROIData* FLastModifiedROIData = nullptr;
-    /// Paints the entries anew after FillIn.
+    /// Paints the entries anew. Call after MeasurementStore::FillIn, which sends no signal.
     void Refresh() { Invalidate(); }
     /// @}
 

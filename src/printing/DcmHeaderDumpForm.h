@@ -44,7 +44,8 @@ public:
     explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr, HeaderChanger* changer = nullptr);
     ~TDcmHeaderDumpForm() override;
 
-    /// Shows the header of a file; for the page of a report, that of the report.
+    /// Shows the header of a DICOM file. For the page of a report (".htm") shows the header of the report
+    /// beside it.
     void ShowFile(const QString& fileName);
 
     void UpdateLanguage() override;

@@ -14,7 +14,8 @@ namespace {
 
 constexpr double longSide = 842, gap = 2, leastMargin = 4;
 constexpr double captionSize = longSide / 60, titleDifference = 3;
-constexpr int smallestShareOfText = 24;  // a letter in a small tile is at most this part of its side
+// In a small place the least size of letters is the side of the place divided by this number.
+constexpr int smallestShareOfText = 24;
 
 QFont headerFont(double size, bool bold) {
     QFont font(QStringLiteral("Noto Sans"));
@@ -184,7 +185,8 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     if (zoom) *zoom *= frame.PixelsPerMillimetre();
     const ViewGeometry geometry = tile.Geometry(tile.Part(pages.changes), place.size(), zoom);
 
-    // Texts and lines grow with the page, the picture stays as sharp as it is stored.
+    // Texts and lines are painted in points, so that they grow with the page. The picture is painted in the
+    // page's own pixels, so that it stays sharp.
     ViewGeometry small = geometry;
     small.setClient((QSizeF(place.size()) / point).toSize());
     small.setZoom(geometry.zoom() * 100 / point, geometry.position() / point);

@@ -14,7 +14,7 @@ class PageFrame {
 public:
     PageFrame(const PageStyle& style, const QStringList& captions, QSize pixels);
 
-    /// The place of one image in points, for which documents are laid out.
+    /// The size of one image's place in points. The pages of documents are laid out for this size.
     static QSizeF PlaceInPoints(const PageStyle& style);
 
     /// Pixels for each point. The longer side of every page has 842 points, as A4 has.
@@ -49,7 +49,7 @@ public:
     bool HasImage() const { return state.picture != nullptr; }
     QString Image() const { return state.image ? state.image->key.text(2) : QString(); }
     QString Series() const { return state.data.SerInstUID; }
-    /// The height of a pixel of the picture as views show it; nothing when it is not known.
+    /// The height of a pixel in millimetres, in the picture as views show it. Nothing when it is not known.
     std::optional<double> Millimetres() const;
     /// The part shown, in shares of the whole picture.
     QRectF Part(const TPrintScalingHelper& changes) const;

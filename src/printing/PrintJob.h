@@ -21,7 +21,7 @@ struct PrintTarget {
     /// @name Paper
     /// @{
     QPageLayout layout;
-    QString file;  ///< a PDF document instead of the printer
+    QString file;  ///< path of a PDF document that is written instead of printing; may be empty
     int contrast = 0, brightness = 0;
     bool isReduced = false;  ///< half as many pixels on each side
     int mode = 0;            ///< 0: the page fills the paper; else WindowsPrintMode

@@ -16,11 +16,11 @@ enum class PrintScope { Image, Series, Study, Selection };
 /// The look of pages, whatever their content.
 struct PageStyle {
     PrintLayout layout;
-    QSizeF millimetres{210, 297};  ///< of the whole page's picture
+    QSizeF millimetres{210, 297};  ///< size of the picture of the whole page
     QSize pixels{1488, 2105};
     bool isBlack = false;     ///< a black page with white texts
     bool blackTiles = false;  ///< places without image are black, since film would be clear there
-    double margin = 0;        ///< share of the shorter side; half of it on each side
+    double margin = 0;        ///< sum of two opposite margins, as a share of the page's shorter side
     bool realSize = false;    ///< a millimetre of the patient is one on the page
     bool showHeader = true;   ///< title and captions of the studies
     QString title;

@@ -71,7 +71,7 @@ private:
     // Pages
     void UpdateLabels();
     void GoToPage(int page);
-    void UpdatePage();  ///< paper, layout or options have changed
+    void UpdatePage();  ///< call when paper, layout or options have changed
 
     // Layout and paper
     void cbPrintLayoutChanged();
@@ -99,7 +99,7 @@ private:
     PrintJob* m_job = nullptr;
     bool m_deletesSeries = false;
     int m_page = 0;
-    int m_margin = 0;     ///< per cent of the page, in real size millimetres
+    int m_margin = 0;     ///< per cent of the page, or millimetres for prints in real size
     int m_measuring = 0;  ///< number of the last count of pages; results of earlier counts are dropped
     QStringList Messages;
 

@@ -8,8 +8,8 @@ struct TMailSettings;
 
 /// Small functions that need the desktop.
 
-/// Makes the application object of a program with windows. A program that root has started reads root's own
-/// files for this moment, as one of them holds the right to the display.
+/// Makes the application object of a program with windows. When root has started the program, files are
+/// opened as root during this call, since one of root's own files holds the right to the display.
 std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv);
 
 bool IsCtrlDown();

@@ -21,7 +21,7 @@ void PrepareFileDialog(QFileDialog& dialog);
 /// The first file ending of a filter: "jpg" of "JPEG (*.jpg *.jpeg)". Empty for all files.
 QString EndingOf(const QString& filter);
 
-/// `Directory` is the folder shown first, and on true the chosen one; the user cannot go above `Root`, if
-/// given.
+/// Asks for a folder, beginning in `Directory`. True when one was chosen, which is then in `Directory`. When
+/// `Root` is given, only this folder and those in it can be chosen.
 bool SelectFolder(const QString& Caption, const QString& Root, QString& Directory,
                   QFileDialog::Options Options = QFileDialog::ShowDirsOnly);

@@ -31,7 +31,7 @@ struct ButtonText {
     const char* english;
 };
 
-// In the order in which callers give captions of their own.
+// The usual captions of the buttons, in the order in which callers list captions of their own.
 constexpr ButtonText buttonTexts[] = {
     {QMessageBox::Yes, "mrYes", "&Yes"},
     {QMessageBox::No, "mrNo", "&No"},
@@ -143,7 +143,7 @@ private:
         return label;
     }
 
-    // However long a list is, the buttons stay on the screen.
+    // Makes the widget for the details. A long list scrolls, so that the buttons stay on the screen.
     static QWidget* Details(const QString& text) {
         QLabel* label = TextLabel("note", text);
         if (text.count('\n') < maxLines) return label;

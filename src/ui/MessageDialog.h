@@ -28,7 +28,7 @@ QMessageBox::StandardButton ShowMessage(QWidget* owner, const Message& message);
 /// asks `result()` for the StandardButton when it has finished.
 QDialog* MakeMessageDialog(QWidget* owner, const Message& message);
 
-/// For the details of a message: the reason, or that the log has it when `reason` is empty.
+/// Returns `reason` or, when it is empty, a text that refers to the log. For the details of a message.
 QString ReasonOrLog(const QString& reason);
 
 /// Shows a failure that no window has reported, for TellForgottenFailures. The message takes no focus and
@@ -36,10 +36,10 @@ QString ReasonOrLog(const QString& reason);
 /// a minute.
 void ShowWorkFailure(const QString& problem);
 
-/// A text with OK in the middle of a window.
+/// Shows a text with the button OK in the middle of `owner`.
 QMessageBox::StandardButton MessageDlgCentered(QWidget* owner, const QString& Text);
 
-/// A question whose buttons have words of their own; OK, else Yes, else Retry is the default.
+/// Shows a message whose buttons have captions of their own. The default button is OK, else Yes, else Retry.
 QMessageBox::StandardButton MessageDlgWithCaptions(const QString& Text, QMessageBox::Icon DlgType,
                                                    QMessageBox::StandardButtons Buttons,
                                                    const QStringList& Captions, const QString& Title);

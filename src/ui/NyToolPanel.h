@@ -31,9 +31,9 @@ public:
     /// Adds a button at the right end, such as "Close".
     void AddEndButton(QAction* action);
 
-    /// Reads section "BottomBar" of the layout file; what it lacks gets the defaults, those of the reduced
-    /// edition with `LRPellamMode`. "INVALID" and unknown names give their slot the tool that
-    /// was registered in its place.
+    /// Reads the tools from the section "BottomBar" of the layout file. Slots that it lacks get the default
+    /// tools, with `LRPellamMode` those of the reduced edition. For "INVALID" and unknown names slot n shows
+    /// the n-th registered tool.
     void UpdateNyToolPanel(const QString& Path, bool LRPellamMode);
     /// Shows these tools, slot by slot, and no further slot.
     void SetTools(const QStringList& names);

@@ -48,8 +48,8 @@ public:
     /// Frames the thumbnail and scrolls to it. Sequence parts are counted from the thumbnail "n/0" of their
     /// series. An unknown ID takes the frame away, and FullFocusedThumbID stays.
     void FocusThumb(const QString& ID);
-    /// The series number of the focused thumbnail; for an ID without "/" its place in the bar, "-1" when
-    /// absent.
+    /// The series number of the focused thumbnail. For an ID without "/" its place in the bar, from 0; "-1"
+    /// when the bar has no such thumbnail.
     QString FocusedThumbID() const;
     QString FullFocusedThumbID() const { return FFocusedThumbID; }
 

@@ -217,7 +217,8 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     TStudyInfo study = prior;
     study.Local = true;
     study.Series.clear();
-    m_searched << study.PatientID.trimmed();  // may differ from the main study's, but needs no new search
+    // This ID can differ from that of the main study. It needs no search either.
+    m_searched << study.PatientID.trimmed();
     m_parts.studies.Add({study});
     if (isAlone)
         placement.OpenSecondStudy(study.StudyInstanceUID);

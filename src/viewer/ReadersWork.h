@@ -38,11 +38,11 @@ public:
 
     /// By series: the present findings of the open studies, and those of closed studies that are not stored.
     const QHash<QString, Findings>& Now();
-    /// Call when the files of the series were read again. `stored`: the findings in the files now. Call
-    /// Write() afterwards.
+    /// Takes over findings that were added or deleted in the files of the series since they were read last.
+    /// The reader's own changes stay. `stored`: the findings in the files now. Call Write() afterwards.
     void Follow(const QString& seriesUid, const QList<MeasurementEntry>& stored);
-    /// Call after the reader's findings were stored. `given`: the findings when he asked for storing.
-    /// `stored`: those in the files now.
+    /// Like Follow, but after the reader's findings were stored. `given`: the findings when he asked for
+    /// storing, which are no longer new. `stored`: those in the files now.
     void FollowStoring(const QString& seriesUid, const QList<MeasurementEntry>& given,
                        const QList<MeasurementEntry>& stored);
     /// Discards the reader's changes, so that these series have the findings of the files again.
@@ -62,8 +62,8 @@ public:
     /// they are.
     std::function<bool(const QStringList& studyUids)> MayChange;
     std::function<QStringList()> StudiesWithNewFindings;
-    /// Whether the reader's work on the series is being written. Until it is, the files of the series are out
-    /// of date.
+    /// Whether the reader's work on the series is still being written. While it is, the files of the series
+    /// are out of date.
     std::function<bool(const QString& seriesUid)> AreBeingStored;
     /// @}
 

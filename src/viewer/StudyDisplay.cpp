@@ -188,8 +188,8 @@ void StudyDisplay::spread() {
     const auto [main, second] = std::exchange(m_pair, {});
     const QString framed = placement.PlaceOf(views.ActiveView()).studyUid;
     const std::pair now(mainStudy(), placement.SecondStudy());
-    // When the study that had both monitors got them again, it would hide the study that the reader has
-    // opened since.
+    // `main` was the main study before a monitor went. If it gets both monitors again, it hides the study
+    // that is the main one now.
     const bool wouldHide = now.first != main && m_grids.NeedsBoth(main);
     const bool isSamePair = now == std::pair(main, second) || now == std::pair(second, main);
     if (main.isEmpty() || !isSamePair || wouldHide) {
@@ -221,8 +221,8 @@ void StudyDisplay::Stop() {
     resetViews();
 }
 
-// The timer begins the search a moment later, not at once: a film also ends when its view is emptied, while
-// other views still show the former study.
+// Starts or stops the search for new images. It begins only after the present event, since a film also ends
+// when its view is emptied, while other views still show the former study.
 void StudyDisplay::SetTimersEnabled(bool on) {
     if (on)
         UpdateTimer.start(0);

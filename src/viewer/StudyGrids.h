@@ -61,6 +61,8 @@ private:
     ViewPool& m_views;
     SeriesPlacement& m_placement;
     StudyModel& m_studies;
-    QHash<QString, QList<Monitor>> m_left, m_pairs;  ///< what the monitors showed, by study
-    QSet<QString> m_whole;                           ///< studies for which NeedsBoth is true
+    /// What the monitors showed, by study: when its tab was left (m_left), and before one of two monitors
+    /// went (m_pairs).
+    QHash<QString, QList<Monitor>> m_left, m_pairs;
+    QSet<QString> m_whole;  ///< studies for which NeedsBoth is true
 };

@@ -54,7 +54,7 @@ private:
     ReadingData& m_data;
     ReadersWork& m_work;
     ViewPool& m_views;
-    QHash<QString, bool> m_reading;  ///< studies being read; true: changed since
+    QHash<QString, bool> m_reading;  ///< studies being read; true: the study has changed since reading began
     QHash<QString, int> m_scopes;    ///< what ScopeOf returns, for the loaded studies
     int m_generation = 0;
 };

@@ -261,7 +261,8 @@ bool TViewerForm::MayEndProgram() {
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {
     if (!m_d->work.MayChange(studyUids)) return false;
-    CheckAddedFiles();  // offers to send objects under the old name, which their archive knows
+    // Offers to send the reader's new objects before the correction, since their archive knows the old name.
+    CheckAddedFiles();
     return true;
 }
 

@@ -30,7 +30,8 @@ public:
     explicit TViewerForm(QWidget* AOwner = nullptr);
     ~TViewerForm() override;
 
-    /// Called once at start. Both must outlive the window, and can be null.
+    /// Sets the study browser and the information system that the window works with. Call once at start. Both
+    /// must outlive the window, and can be null.
     void SetHosts(IStudyBrowser* browser, IRisNotifier* ris);
 
     /// Opens the studies and brings the window to the front. `append` adds them to the studies on the screen,

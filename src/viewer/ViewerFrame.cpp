@@ -16,8 +16,8 @@ constexpr int headerHeight = 32;
 constexpr int mouseStep = 60;  // ms between two looks at the mouse
 constexpr int sideEdge = 20, bottomEdge = 40, lastPixels = 8, margin = 10;
 
-// Whether the reader may be about to click at this point, so that no bar may cover it. Only the
-// last pixels of the window show the tool panel all the same.
+// Whether the reader may be about to click on something at this point, such as a thumbnail. The tool panel
+// then appears only when the mouse is in the last pixels of the window.
 bool isWantedByItself(const QPoint& point) {
     QWidget* widget = QApplication::widgetAt(point);
     if (!widget || qobject_cast<QScrollBar*>(widget)) return true;

@@ -15,7 +15,8 @@ class IStudyBrowser {
 public:
     virtual ~IStudyBrowser() = default;
     virtual bool DatabaseIsActive() const = 0;
-    virtual void UpdateLocalFlagOnStudyList() = 0;  ///< also repaints the table
+    /// Updates in the list which studies are in the local database, and their other marks.
+    virtual void UpdateLocalFlagOnStudyList() = 0;
     virtual void UncheckAllStudiesAndUpdateFlags() = 0;
     virtual void ClearFocusedStudy() = 0;
     /// Opens the next (+1) or previous (-1) study of the list in place of the open studies, unless the reader

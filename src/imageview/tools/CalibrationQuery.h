@@ -30,6 +30,6 @@ private:
     QLabel* lbUSRegionWarning;
     QLineEdit* edValue;
     QPushButton *btnOK, *btnCancel;
-    QStringList Localize;  ///< Cancel, Close, warning, refusal
+    QStringList Localize;  ///< texts in this order: Cancel, Close, warning, refusal
     bool m_regions = false;
 };

@@ -45,7 +45,8 @@ private:
     std::optional<GrabbedHandle> m_grabbed;
 };
 
-// While a point moves, the store shows the changed entries; the release makes one step of it.
+// Moves a measurement or one of its points. Views show the change during the drag; undo takes it back as one
+// step.
 class ModifyTool : public Tool {
 public:
     bool press(TdView& view, const ToolEvent& event) override {

@@ -42,7 +42,8 @@ public:
         m_moved = false;
     }
 
-    // Keeps the change for the next image, where the drag goes on, since cine runs while its window is set.
+    // Records the change and goes on with the drag in the next image, so that the window can be set while
+    // cine runs.
     void leaveImage(TdView& view) override {
         keep(view);
         m_begins = true;

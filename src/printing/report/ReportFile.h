@@ -31,7 +31,7 @@ struct Order {
     int seriesNumber = 1;  ///< for a new report
     QString characterSet;
     QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
-    bool writesOn = false;  ///< `base` gets this text in place of its own
+    bool writesOn = false;  ///< `base` is a report, whose text is replaced; else a new report is made
     /// The study's series, for programs that make documents of reports.
     std::vector<TExtendedSRItem> series{};
     ReportText began{};  ///< what `base` held when the physician began to write on it

@@ -17,8 +17,8 @@ public:
     ReportText Names() const;
     void SetNames(const ReportText& report);
     void SetEditable(bool editable);
-    /// Whether the observer is given, for a verified report all three. Missing ones are marked until
-    /// ForgetMissing().
+    /// Whether the names that the report needs are given: the observer, for a verified report also verifier
+    /// and institution. Missing ones are marked until ForgetMissing().
     bool AreGiven(bool isVerified);
     void ForgetMissing();
     /// Observer, verifier, institution.

@@ -96,7 +96,9 @@ TReportWriterForm::TReportWriterForm(IReportedStudy& host, QWidget* AOwner)
     // The window is a dialog, so that it stays above its owner, also while somebody works in the owner.
     setWindowFlags(Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint);
     setMinimumSize(least);
-    SetWorking(this, true);  // whoever opens other studies asks about the report first
+    // Calls of other programs then do not close this window. Opening other studies asks about the report
+    // first.
+    SetWorking(this, true);
     m_body = new QSplitter(Qt::Horizontal);
     m_body->setChildrenCollapsible(false);
     m_body->addWidget(MakeTexts());
@@ -210,7 +212,7 @@ void TReportWriterForm::UpdateLanguage() {
     for (size_t i = 0; i < m_panels.size(); ++i)
         m_panels[i]->SetCaption(text(panelCaptions[i], panelCaptions[i]));
     m_modules->SetCaption(text("TextModules", "Text modules"));
-    // Long words in the status line need more.
+    // In some languages the texts of the status line need more than the least width.
     setMinimumWidth(qMax(least.width(), m_status->minimumSize().width()));
     if (!FStudyInfo.StudyInstanceUID.isEmpty()) UpdateDisplayedPatientData();
 }
@@ -397,8 +399,9 @@ QString TReportWriterForm::ShownObject() const {
     return shown.endsWith(".htm", Qt::CaseInsensitive) ? shown.chopped(4) + ".dcm" : shown;
 }
 
-// Finds the object that the report begins from. It belongs to the study in the header: the active image may
-// be of another one. A report is changed only when it is on the screen.
+// Finds the object from which the report takes patient and study; false when there is none. When the viewer
+// shows a report of this study, that report is changed. Otherwise a new one is written, also when the viewer
+// shows another study.
 bool TReportWriterForm::FindBaseObject() {
     const QString shown = ShownObject();
     m_writesOn = !shown.isEmpty() && ReportFile::IsReport(shown) &&

@@ -32,8 +32,8 @@ public:
     /// another study is saved before. It stays open when that fails, or when the physician wants to finish
     /// it.
     void ShowReport();
-    /// Takes over names, numbers and dates that were corrected while the report is written. Other studies
-    /// change nothing.
+    /// Takes over names, numbers and dates that were corrected while the report is written. Does nothing for
+    /// another study.
     void StudyChanged(const TStudyInfo& study);
     QString StudyUid() const { return FStudyInfo.StudyInstanceUID; }
     /// Whether there is a text that has not been saved.
@@ -43,7 +43,8 @@ public:
     bool MayEnd(const QString& reason = {});
     /// The page for printing, as HTML. A stored text has the time at which it was stored. Throws Error.
     QString Page() const;
-    /// The text that was worked on last; null while none is open, or none can be changed.
+    /// The text field that was used last. Null while the window is hidden, or when the report cannot be
+    /// changed.
     QWidget* TextField() const;
 
     void UpdateLanguage() override;
@@ -101,8 +102,10 @@ private:
     QString m_base;           ///< an object of the study, or the report that is written on; empty: none yet
     bool m_writesOn = false;  ///< m_base is a report that is changed
     ReportText m_stored;      ///< the text as it was saved last
-    ReportText m_began;       ///< the saved text, read back from the file
-    bool m_isDraft = false;   ///< the text comes from a session that ended before it was saved
+    /// What the report's file held when it was last read. Another content at the next saving means that
+    /// somebody else has changed the report.
+    ReportText m_began;
+    bool m_isDraft = false;  ///< the text comes from a session that ended before it was saved
     bool m_wasShown = false, m_isEditable = true, m_isStoring = false;
 
     QLabel *lbPatientName, *m_studyDate, *m_facts, *m_state;

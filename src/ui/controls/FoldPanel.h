@@ -11,7 +11,8 @@ enum class TFoldOrientation { foHorizontal, foVertical };
 /// A panel that folds to a strip with an arrow and its caption, and unfolds to its last size.
 ///
 /// Put the controls on ContentsWidget(), with a layout of your own. The strip stands at the left of the
-/// contents. In a QSplitter the panel changes its own share; in a layout its minimum and maximum size do it.
+/// contents. In a QSplitter the panel changes its share of the space, in a layout its minimum and maximum
+/// size.
 class TFoldPanel : public QWidget {
     Q_OBJECT
 public:
@@ -27,7 +28,7 @@ public:
     bool isExpanded() const { return !isCollapsed(); }
     void SetFoldStatus(TFoldStatus Value);
 
-    /// The width or height for unfolding. Follows the unfolded panel's size.
+    /// The width or height that the panel gets when it unfolds. Follows the size of the unfolded panel.
     int LastDim() const { return FLastDim; }
     void SetLastDim(int Value);
     /// Width or height of the folded strip.

@@ -23,8 +23,8 @@ public:
 
     /// The number of the button chosen last.
     int ToolbarMode() const { return FToolbarMode; }
-    /// Chooses a button as a click would, but without OnButtonSelect. A disabled one keeps the old choice; a
-    /// place without a button checks none.
+    /// Chooses a button as a click would, but does not send OnButtonSelect. For a disabled button nothing
+    /// changes. For a number without a button no button is checked afterwards.
     void SetToolbarMode(int Value);
     void SetButtonSize(int ToolButtonSize);
     void AlignNyButtons();

@@ -41,7 +41,8 @@ void TCEOTabControl::tabRemoved(int index) {
 
 // The width that no tab exceeds, so that all fit.
 int TCEOTabControl::Share() const {
-    if (count() * narrowestTab > width()) return narrowestTab;  // answers quickly, since each tab asks
+    // Saves the work below, since this is called for each tab.
+    if (count() * narrowestTab > width()) return narrowestTab;
     std::vector<int> widths;
     for (int i = 0; i < count(); ++i) widths.push_back(QTabBar::tabSizeHint(i).width());
     std::sort(widths.begin(), widths.end());

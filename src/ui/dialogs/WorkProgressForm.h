@@ -15,7 +15,7 @@ public:
     void SetProgress(int done, int all);
 
 signals:
-    void Cancelled();  ///< once
+    void Cancelled();  ///< the user wants to stop the work; sent only once
 
 protected:
     void done(int result) override;

@@ -37,8 +37,8 @@ bool ReadLanguageIni(const QString& FileName);
 /// left out. Widgets that show data instead of a fixed text have no objectName, or "translated" = false.
 void LocalizeComponents(const QList<QWidget*>& Components, const IniFile* Ini);
 
-/// Fills a form's list of texts for its code from `<Form>.<Name>.lines[<i>]`; `defaults` are the English
-/// texts.
+/// Translates a list of texts that a form's code uses. The file has them under `<Form>.<Name>.lines[<i>]`;
+/// missing ones stay English, as in `defaults`.
 QStringList LocalizeLines(const QString& Form, const QString& Name, const QStringList& defaults);
 
 /// Replaces "*|*" by a line break.

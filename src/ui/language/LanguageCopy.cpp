@@ -28,7 +28,7 @@ void takeShipped(const QString& copy, const QString& original, const QString& la
     WriteFile(original, texts);
 }
 
-// The texts that somebody has edited, put into the shipped ones.
+// Copies the texts that somebody has edited from `edited` into `shipped`.
 void bringOver(const IniFile& edited, const IniFile& original, IniFile& shipped) {
     for (const QString& section : edited.ReadSections())
         for (const auto& [key, text] : edited.ReadSectionValues(section))

@@ -171,7 +171,8 @@ void localizeWidget(QWidget* widget, const Section& section) {
     }
 }
 
-// The menu entry's name has caption and hint, the tool button's name the short caption below the icon.
+// Translates commands. The file has caption and hint under the name of the menu entry, and the short caption
+// under the name of the tool button.
 void localizeCommands(CommandTable& table, const Section& section) {
     for (QAction* action : table.All()) {
         const QStringList names = table.Names(action);

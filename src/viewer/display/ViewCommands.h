@@ -46,7 +46,7 @@ private:
     void addScope(CommandTable& commands);
     void addResets(CommandTable& commands);
 
-    ViewChoice shown() const;  ///< for the active study
+    ViewChoice shown() const;  ///< the settings that hold for the active study
     void apply();
     void applyTo(TdView* view, const QString& studyUid);
     void tile(int columns, int rows);

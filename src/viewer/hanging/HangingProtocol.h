@@ -49,7 +49,7 @@ public:
     /// A series description as protocols write it: characters other than letters, digits and +-/\ become ".".
     static QString NormalizeSeriesDescription(const QString& description);
 
-    void Clear();  ///< the substrings stay
+    void Clear();  ///< forgets the study matched last; the substrings stay
     /// Replaces the entries: one for each series of the study that is in `counted` and has a description.
     /// When none has one, the modality takes its place.
     void Match(const TStudyInfo& study, CountedSeries counted = CountedSeries::Pictures);

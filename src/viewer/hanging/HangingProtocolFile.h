@@ -61,7 +61,7 @@ public:
     QString SectionNamed(const QString& description) const;
     QStringList Sections() const;  ///< the sections for kinds of studies
     bool Has(const QString& section) const { return Sections().contains(section); }
-    /// False when the file only says which series count as alike.
+    /// Whether the file has any protocol, not only the list of series that count as alike.
     bool HasProtocols() const;
     bool HasGeneral() const { return m_file.SectionExists("GENERAL"); }
     /// Names of the alternatives of a section.

@@ -398,7 +398,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.tools = m_parts.toolPanel.VisibleTools();
 
     const HangingProtocolFile file(PathForStudy());
-    if (file.HasGeneral()) {  // the screen does not show these two values
+    if (file.HasGeneral()) {  // the screen does not show autoLayout and defaultZoom
         const HangingProtocol general = file.ReadGeneral(0, defaults());
         protocol.autoLayout = general.autoLayout;
         protocol.defaultZoom = general.defaultZoom;

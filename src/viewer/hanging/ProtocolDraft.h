@@ -25,7 +25,7 @@ public:
     /// Sets how the series is hung, except its place.
     void SetHanging(int series, const THPArray& hanging);
     Place PlaceOf(int series) const;
-    int At(const Place& place) const;  ///< -1 for an empty view
+    int At(const Place& place) const;  ///< the series in this view; -1 when it is empty
     /// Moves the series to a place. A series that is already there changes places with it. Number 0 takes the
     /// series off the screen.
     void Put(int series, const Place& place);

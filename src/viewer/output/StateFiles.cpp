@@ -19,7 +19,8 @@ const char source[] = "StorePresentationState";
 
 // The presentation states that a study has already.
 struct StoredStates {
-    // By the state's number: the series of a full state, an empty list for other states.
+    // The numbers in use. Each has the series to which its state refers or, when the state does not hold all
+    // groups of values, an empty list.
     QHash<int, QStringList> numbers;
     QDateTime newest;
     QString seriesUid;           // the series in which the states are stored
@@ -46,8 +47,8 @@ struct StoredStates {
         merged.AddPSFromFiles(files, scope);
     }
 
-    // A full state gets the number of the stored full state that refers to its series alone, and so replaces
-    // it. Other states get the lowest free number.
+    // A state with all groups of values gets the number of the stored one that refers to its series alone,
+    // and so replaces it. Other states get the lowest free number.
     int NumberFor(const StateFile& file) const {
         if (file.groups == PRGroup::All)
             if (const int known = numbers.key({file.seriesUid}, -1); known >= 0) return known;

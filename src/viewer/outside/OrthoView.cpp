@@ -67,7 +67,7 @@ struct HandOver {
 };
 struct Outcome {
     QString problem;
-    bool isCopied = false;  ///< the program has to be started with the folder
+    bool isCopied = false;  ///< the files are in the folder, with which the program has to be started
 };
 
 QString send(const HandOver& images, const Listener& listener) {

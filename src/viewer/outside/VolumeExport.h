@@ -31,7 +31,7 @@ public:
     void ExportTo3D();
 
 signals:
-    void Started(qint64 process);  ///< the 3D program, with a volume to read
+    void Started(qint64 process);  ///< the 3D program was started and has a volume to read
 
 private:
     struct Images {

@@ -168,7 +168,7 @@ private:
     const QSet<int>& m_hidden;
     const ChartColors m_colors;
     const int m_line;  // height of a line of text
-    QRect m_frame;     // between the axes
+    QRect m_frame;     // the area for the curves, right of one axis and above the other
     Scale m_values, m_times;
     bool m_overTime = false;
 };

@@ -54,7 +54,7 @@ private:
     TdView* m_view = nullptr;  ///< the view that plays or has played last
     int m_rate = 0;            ///< images per second, chosen in the menu; 0: as the images say
     int m_interval = 40;
-    std::optional<int> m_filmTime;  ///< frame time from the film, unless another speed is chosen
+    std::optional<int> m_filmTime;  ///< the images' own frame time; empty when another speed is chosen
     bool m_backwards = false;
     QTimer AutoPlayTimer;
     QElapsedTimer m_clock;

@@ -12,13 +12,13 @@ class Navigation : public QObject {
 public:
     explicit Navigation(const ViewerParts& parts);
 
-    /// Call when the mouse has moved over a view, or over a tile of one.
+    /// Remembers the view or tile under the mouse for TakeMeantView. Call when the mouse has moved over it.
     void PointerIsOver(TdView* part);
-    /// Call when the mouse has entered a view or tile. Does nothing when the view has moved and not the
-    /// mouse.
+    /// Like PointerIsOver, for a mouse that has entered a view or tile. Does nothing when the mouse rests and
+    /// the view has come under it.
     void PointerHasEntered(TdView* part);
-    /// Call when a menu or dialog has closed. The view under the mouse then counts only after a click, or
-    /// after the mouse was in another view.
+    /// Call when a menu or dialog has closed. For keys the view under the mouse then counts only after a
+    /// click or a turn of the wheel, or after the mouse was in another view.
     void WindowHasClosed();
     void PointerHasClicked() { m_uncovered = nullptr; }
     /// The view for a key or the wheel: the one under the mouse when the setting ScrollViewUnderMouse is on,

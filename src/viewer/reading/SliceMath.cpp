@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int fewestSlices = 3;     // fewer slices say nothing about the series
-constexpr int pairsTried = 3;       // pairs from the slice on, then as many before it
+constexpr int pairsTried = 3;       // pairs that StepAt tries from its slice on, then as many before it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 const double HalfRightAngle = 0.70710;
 constexpr double samePlace = 0.01;  // mm
