@@ -36,7 +36,8 @@ public:
     /// Deletes the copies and their folder, unless originals are still in it.
     void Drop() const;
 
-    /// The lock of a correction under way: other programs of the installation leave its folder alone.
+    /// Name of the InstanceLock that a program holds during a correction, so that others leave its folder
+    /// alone.
     static constexpr const char* lockName = "Modification";
     /// Goes on with the corrections of killed programs. Copies that were ready get their places; all others
     /// are erased, and so are originals whose correction was done. The caller enters the rows, then calls

@@ -45,5 +45,5 @@ private:
     const ImageBox m_box;
     const QString m_folder;
     std::mutex m_mutex;
-    QSet<QString> m_noted;  ///< what was noted since the program's start
+    QSet<QString> m_noted;  ///< names of the notes that this object has written
 };

@@ -121,7 +121,8 @@ public:
     bool MoveSCUStudy(const QString& SUID, const TProgress& ProgBar, const QString& DestAET);
     bool MoveSCUSeries(const QString& SUID, const QString& SerInstUID, const TProgress& ProgBar,
                        const QString& DestAET);
-    /// Divides a progress of 1000 into Parts + 1 slices. From now on each move fills the slice at Index.
+    /// For a progress over several moves: each fills one of Parts + 1 equal slices of 1000. From now on moves
+    /// fill the slice at Index, counted from 0.
     void StaticProgressbarMode(int Parts, int Index);
     void LeaveStaticProgressbarMode() { FStatProgBarMode = false; }
 
@@ -229,12 +230,13 @@ private:
     qsizetype m_rowsDelivered = 0;
     QElapsedTimer m_lastDelivery;
     TProgress FProgBar;
-    /// Images that the node has reported; some nodes count back to 0 in their last answer.
+    /// The most images that the node has reported during this move. Some nodes count back to 0 in their last
+    /// answer.
     int m_mostCompleted = 0;
     bool FStatProgBarMode = false;
     int FStatParts = 0, FStatPos = 0;
     TFileSent m_onFile;
-    /// Images of earlier requests; images expected of this one.
+    /// Images that earlier requests have transferred, and images that this one is expected to transfer.
     int m_imagesBefore = 0, m_imagesAnnounced = 0;
     int m_imagesLost = 0;  ///< images that earlier moves announced and did not bring
     std::atomic<int> m_imagesDone = 0, m_imagesExpected = 0;

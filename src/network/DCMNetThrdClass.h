@@ -61,7 +61,7 @@ public:
     bool NoFindBeforeMove = false;    ///< do not ask for the series of a study first
     bool SeriesLevelMove = false;     ///< retrieve series by series
     bool SendCompleteSeries = false;  ///< one association for each series of a row
-    bool OwnerReports = false;        ///< the owner also reports failures: no other message appears
+    bool OwnerReports = false;        ///< the owner tells the user about failures, so nobody else does
     TStoreSettings StoreSettings;     ///< a copy of the application's, made with the job
     /// Called on the UI thread when the job has ended. An owner that is deleted earlier must reset it.
     std::function<void(TDCMNetThrdClass&)> OnTerminate;
@@ -87,7 +87,7 @@ public:
 
     int Id() const { return m_id; }  ///< from 1 up, given by the queue; the number in the log
     TJobState State() const;
-    int JobCount() const { return FJobCount; }  ///< units of work
+    int JobCount() const { return FJobCount; }  ///< units of work: studies, series or files
     int JobsDone() const { return FJobsDone; }  ///< units begun
     /// Images that have arrived, and how many are expected as far as known.
     int ImagesDone() const { return m_client.ImagesDone() - m_imagesAstray; }
@@ -140,7 +140,7 @@ private:
     std::shared_ptr<PartialStudies> m_parts;
     int m_id = 0;
     bool m_isDropped = false;  ///< nobody is told when the job ends; UI thread
-    bool m_isSilent = false;   ///< UI thread
+    bool m_isSilent = false;   ///< what IsSilent returns; UI thread
     QElapsedTimer m_sinceImage;
     std::atomic<TJobState> m_state = jsWaiting;
     std::atomic<int> FJobCount = 0, FJobsDone = 0, FCurrentSerCount = 0;

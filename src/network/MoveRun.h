@@ -16,7 +16,7 @@ private:
         const TStudyInfo* row;
         const TSeriesInfo* series;           ///< null: the whole study
         int serCount;                        ///< highest series index of the study
-        int parts, index;                    ///< the slice of the gauge that the series fills
+        int parts, index;                    ///< the parameters of StaticProgressbarMode
         QString started, failed, succeeded;  ///< lines of the log
     };
 

@@ -18,7 +18,8 @@ public:
     /// The status of an operation that the module does not have.
     static constexpr quint32 NotBound = 0xF000;
 
-    /// Loads the module ("halvex.dll", a folder in front is of no effect). Without it every call is an error.
+    /// Loads the module, such as "halvex.dll". A folder in front of its name counts only in the full path of
+    /// an existing file. Without the module every call returns an error.
     explicit TServerCtrl(const QString& LibPath);
 
     quint32 GetStatus(char16_t* error, quint32 errlen) const { return Call(FGetStatus, error, errlen); }

@@ -17,9 +17,10 @@ struct StudyComparison {
     bool isCounted = true;  ///< false when the number of images is unknown for some series
 };
 
-/// `series` are those that the archive has named. If the images of one had to be listed, their number is
-/// written into it. A series that a correction took to another study, and that was deleted there, is lacking
-/// only when it is ticked. Call on a worker thread, between two requests of the client.
+/// Compares `series`, which the archive has named, with the images stored here. If the images of a series had
+/// to be listed, their number is written into it. A series that a correction took to another study, and that
+/// was deleted there, is lacking only when it is ticked. Call on a worker thread, between two requests of the
+/// client.
 StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& parts, const QString& study,
                                 QList<TSeriesInfo>& series);
 

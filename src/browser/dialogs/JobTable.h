@@ -20,7 +20,7 @@ public:
         colStatus,
         Columns
     };
-    /// Silent means that the node has not answered yet.
+    /// Silent: no image has been transferred yet. NoAnswer: the archive has not answered for minutes.
     enum class Status {
         Good,
         Suspended,

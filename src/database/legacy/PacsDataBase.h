@@ -54,14 +54,14 @@ public:
     /// Names of the files in the current series, one for each frame. A report is named by its HTML page
     /// (".HTM"). Full paths when PathToFileNames is set.
     const QStringList& getFileNamesInSeries() const { return FFileNameList; }
-    /// The objects that can be shown.
+    /// UIDs of the objects in the current series that can be shown.
     const QStringList& SOPInstUIDsInSeriesList() const { return FSOPInstUIDs; }
     QStringList getFileNamesInStudy() const;
     bool PathToFileNames = false;
     void SetImageSortType(TSortDCMImage Value);
 
     // Finding
-    /// The lines of all studies.
+    /// Gives the lines of the study table, not only UIDs.
     void FillStudyLevelList(QStringList& List) override;
     void getAllSUIDsInDB(QStringList& SUIDList) override;
     void getAllSerInstUIDs(const QString& SUID, QStringList& SerInstUID, bool ForceNoSort,
