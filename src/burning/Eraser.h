@@ -9,7 +9,7 @@ namespace Burning {
 struct EraseStatus {
     std::uint64_t context = 0;  ///< the caller's own number; comes back with each report
     int elapsedSeconds = 0;
-    int expectedSeconds = 0;  ///< for the complete disc
+    int expectedSeconds = 0;  ///< how long the complete disc takes
 };
 
 /// Makes a rewritable disc blank.

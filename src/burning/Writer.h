@@ -63,7 +63,7 @@ int percentOf(const WriteStatus& status);
 /// Burns the content of a folder onto a blank disc.
 class Writer {
 public:
-    /// Returns whether the burn goes on.
+    /// Receives the reports. Returning false stops the burn.
     using Progress = std::function<bool(const WriteStatus&)>;
 
     explicit Writer(const Recorder& recorder) : m_device(recorder.device()) {}

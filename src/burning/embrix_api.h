@@ -99,7 +99,7 @@ void burnData_destruct(EmbrixBurnData* data);
 /// With `finalize` nothing can be added to the disc later. New options have UDF alone and a quick check.
 EmbrixBurnOptions* burnOptions_construct(EmbrixBool finalize);
 void burnOption_destruct(EmbrixBurnOptions* options);
-/// 1 ISO 9660, 2 Joliet, 4 UDF; anything else gives 0.
+/// `fileSystem`: 1 ISO 9660, 2 Joliet, 4 UDF. Returns 0 for any other number.
 EmbrixBool addFileSystem(EmbrixBurnOptions* options, uint32_t fileSystem);
 /// 0 none, 1 quick, 2 full.
 void setBurnVerification(EmbrixBurnOptions* options, uint32_t level);

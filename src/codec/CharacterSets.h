@@ -50,7 +50,7 @@ public:
     /// The kind of text that an element of this value representation holds.
     static Text kindOf(std::string_view valueRepresentation);
 
-    /// UTF-8 and UTF-16. Broken input gives U+FFFD in the place of each broken part.
+    /// Convert UTF-8 to UTF-16 and back. Broken input gives U+FFFD in the place of each broken part.
     static std::u16string utf16(std::string_view utf8);
     static std::string utf8(std::u16string_view utf16);
 

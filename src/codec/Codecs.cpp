@@ -38,7 +38,7 @@ namespace {
 // The code with which our converted copies refer to their source, unlike compressed copies of others.
 const char *const codingScheme = "99TESSARO", *const copyCode = "CONVERTED";
 
-// Longer values are read when they are asked for.
+// Longer values stay in the file until they are asked for.
 constexpr Uint32 longestText = 0x10000;
 
 // The suite's own codecs and their parameters, to which DCMTK keeps pointers.
@@ -122,7 +122,8 @@ private:
 };
 using OpenFilePtr = std::shared_ptr<const OpenFile>;
 
-// Keeps the file open for one value that is not read yet. Copies of the object have factories of their own.
+// Opens the stream for a value that was left in the file, and keeps the file open for it. A copy of the value
+// gets a copy of the factory.
 class OpenFileFactory : public DcmInputFileStreamFactory {
 public:
     OpenFileFactory(const OpenFilePtr& file, offile_off_t offset)
@@ -240,7 +241,9 @@ bool keepsGreys(DcmDataset& dataset, E_TransferSyntax target) {
         return false;
     const int stored = int(header.bitsStored), unused = 16 - stored;
     const bool isSigned = header.pixelRepresentation != 0;
-    unsigned used = 0, magnitudes = 0;  // bits; above the stored ones there may be an overlay
+    // The bits that are set in any word, and in any value without its sign. Of each word at least the lower
+    // 12 bits count, since an overlay may be above the stored ones.
+    unsigned used = 0, magnitudes = 0;
     for (const Uint16* word = words; word != words + count; ++word) {
         const int value = Sint16(*word << unused) >> unused;
         used |= *word & ((1u << std::max(stored, room)) - 1);

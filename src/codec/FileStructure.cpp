@@ -34,13 +34,13 @@ constexpr std::uint32_t itemStart = 0xFFFEE000;
 constexpr std::uint32_t itemEnd = 0xFFFEE00D;
 constexpr std::uint32_t sequenceEnd = 0xFFFEE0DD;
 
-// Bytes in sequence, read in large steps and leapt over where possible.
+// The bytes to check, one after the other. They are read in large steps, and skipped unread where possible.
 class Source {
 public:
     virtual ~Source() = default;
 
     std::uint64_t position() const { return m_passed; }
-    // The number of bytes up to the end; of deflated ones the most that there can be.
+    // The number of bytes up to the end. For deflated data it is the most that there can be.
     std::uint64_t rest() const { return available() + unread(); }
 
     // Copies the next bytes without moving on; tells how many there were.
@@ -280,7 +280,7 @@ public:
 
     FileStructure::Result run() {
         walkFile();
-        constexpr std::uint64_t elementSize = 500;  // bytes, measured with DCMTK for short elements
+        constexpr std::uint64_t elementSize = 500;  // bytes that a short element takes in DCMTK, as measured
         m_result.memory = std::uint64_t(m_elements) * elementSize + m_inflatedSize;
         m_result.form = m_form;
         if (m_result.isSound() && (m_elements == 0 || m_pixels.isShort())) {

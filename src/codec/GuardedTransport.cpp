@@ -121,7 +121,7 @@ void CommandWatch::readHeader() {
         m_isCommand = false;
         return;
     }
-    // The length of a fragment counts the two bytes behind it.
+    // A fragment's length also counts the last two bytes of its header.
     const std::uint64_t length = std::max<std::uint32_t>(bigEndian(m_header.data()), 2);
     m_contentLeft = length - 2;
     m_pduLeft -= std::min(m_pduLeft, length + 4);

@@ -20,7 +20,7 @@ public:
 private:
     void readHeader();
 
-    /// PDUs and the fragments inside them both begin with six bytes.
+    /// The header of the present PDU or fragment: six bytes for both.
     std::array<unsigned char, 6> m_header = {};
     std::size_t m_headerBytes = 0;
     std::uint64_t m_pduLeft = 0;       ///< bytes of the data PDU after the present fragment

@@ -10,10 +10,11 @@
 /// that were compressed with losses under the original's own UIDs.
 struct PixelFidelity {
     std::string lossyImageCompression;  ///< the element's value
-    std::string transferSyntax;         ///< UID in which the pixels came
+    std::string transferSyntax;         ///< UID of the syntax in which the object came
     std::int64_t bitsAllocated = 0;
 
-    /// Whether this object holds less than a stored one of the same UIDs, which then keeps its place.
+    /// Whether this object has kept less of the original than the stored one of the same UIDs, which must
+    /// then not be replaced.
     bool isPoorerThan(const PixelFidelity& stored) const;
 
 private:

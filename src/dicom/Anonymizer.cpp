@@ -394,7 +394,7 @@ private:
         return text.replace(m_unspaced, mark);
     }
 
-    // Empty values stay empty.
+    // The value that an element gets in place of `value`. Empty values stay empty.
     QString NewValue(TTagArray tag, Vr vr, const QString& value) const {
         if (value.isEmpty() || contains(isEmptied, tag)) return {};
         if (tag == Tag::PatientID) return m_rules.m_names.patientId;

@@ -251,7 +251,7 @@ QString TdcmDirObj::ReferencedFile(const QString& folder, const QString& referen
     if (!found.isEmpty()) return found;
     const QStringList components = componentsOf(referencedFileId);
     const QString missing = folder + '/' + components.join('/');
-    const bool isOther = QFileInfo::exists(missing) ||  // the path leads out of the folder
+    const bool isOther = QFileInfo::exists(missing) ||  // a folder, or a path that leads outside
                          !std::all_of(components.begin(), components.end(),
                                       [](const QString& name) { return OutsideNames::isPlainName(name); });
     return isOther ? QString() : missing;

@@ -52,8 +52,8 @@ public:
 
     void SetForceReload(bool on);
     void SetReadPixelData(bool on);  ///< keep pixel data in the tree instead of its place only
-    /// With ReadPixelData: keeps only the first frame of plain multi-frame images. MultiFrameShortened tells
-    /// whether frames were left out.
+    /// When pixel data are kept in the tree: keeps only the first of several uncompressed frames.
+    /// MultiFrameShortened tells whether frames were left out.
     void SetMultiFrameReadFirstSliceOnly(bool on);
     bool MultiFrameShortened() const;
     qint64 ImageOffset() const;  ///< where the value of Pixel Data begins in the file
@@ -166,8 +166,8 @@ public:
     int GroupCount() const;
     bool HasMetaHeader() const { return !m_entries.empty() && m_entries.front().key >> 16 == 2; }
 
-    /// A walk with a position that the object remembers. Look-ups, copying and saving do not move it.
-    /// Texts are keys like "$0010", empty at the end.
+    /// Walk through the elements with a position that the object remembers. Look-ups, copying and saving do
+    /// not move it. The functions that return a text give a number like "$0010", or an empty text at the end.
     QString GotoFirstGroup();
     QString GotoNextGroup();
     QString GotoFirstElement();
@@ -226,7 +226,8 @@ private:
     Entry& Insert(quint32 key);
     FileState& State() const;
     void ReadFrom(HeaderSource& source);
-    /// The dictionary's VR, with its open ones ("xs", "ox") settled by what the dataset says of its pixels.
+    /// The VR of an element by the dictionary. For pixel data and pixel values it depends on what the dataset
+    /// says of its pixels.
     Vr ResolveVr(TTagArray tag, const DictionaryEntry* entry) const;
     /// The element's value in this object, or in the nearest object around it that has the element.
     QByteArray NearestValue(TTagArray tag) const;

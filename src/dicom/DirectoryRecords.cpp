@@ -275,7 +275,7 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
     record.AddTag({0x0004, 0x1500}, id);
 }
 
-// Fills a key that the record must have. When the object lacks it, the value is a harmless one.
+// Fills a key of the record. When the object lacks the value, `otherwise` says what the key gets.
 void DirectoryRecords::FillKey(TdcmHdrObj& record, TTagArray tag, int otherwise) {
     const bool isFilled = !IsEmpty(tag) || m_dataset.GetObject(tag).sequence;
     if (isFilled || Otherwise(otherwise) == Otherwise::Empty) return Copy(record, tag);

@@ -17,8 +17,8 @@ public:
 
     void FillPatient(TdcmHdrObj& record, const QString& patientId);
     void FillStudy(TdcmHdrObj& record);
-    /// When the study was made, as far as one object tells. Of a study's objects the smallest moment counts:
-    /// the better source, then the earlier time.
+    /// When the study was made, as far as one object tells. A study's record gets the smallest moment of all
+    /// its objects: that from the best source, and among equal sources the earliest.
     struct StudyMoment {
         enum Source { Study, Device, Creation, Now } source = Now;
         QByteArray date, time;

@@ -7,7 +7,7 @@
 /// Binary numbers and their decimal texts, for the VRs whose values are kept as texts. Several are joined by
 /// "\".
 
-/// Floating-point numbers get the shortest text that reads back as the same number.
+/// The numbers as text. A floating-point number gets the shortest text that reads back as the same number.
 QByteArray NumbersToText(const uchar* bytes, qint64 length, Vr vr, bool bigEndian);
 /// Encodes numbers in little endian. An empty whole number becomes 0, and a part that is no whole number
 /// throws Error. Among tags (AT) and floating-point numbers such parts are left out.

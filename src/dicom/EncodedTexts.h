@@ -27,8 +27,8 @@ QString DecodeWithCharacterSet(const QByteArray& bytes, const QString& character
 /// Empty when the set lacks a character of the text.
 QByteArray EncodeWithCharacterSet(const QString& text, const QString& characterSet, Vr vr = "LO");
 
-/// One byte for each character, and back. `count` is the length of the text, which is empty when there are
-/// fewer bytes.
+/// Convert each character to the low byte of its code, and such bytes back to a text of `count` characters.
+/// The text is empty when there are fewer bytes.
 QByteArray StringToRawBytes(const QString& text);
 QString RawBytesToString(const QByteArray& bytes, qsizetype count);
 

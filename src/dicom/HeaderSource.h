@@ -20,7 +20,8 @@ public:
     virtual bool Holds(qint64 position, qint64 length) = 0;
     /// Whether the source's end is only known by inflating everything before it.
     virtual bool IsInflated() const { return false; }
-    /// Off while the reader jumps from one piece of pixel data to the next.
+    /// Whether to read more bytes than asked for. Off while the reader jumps from one piece of pixel data to
+    /// the next.
     void SetReadsAhead(bool on) { m_readsAhead = on; }
 
 protected:

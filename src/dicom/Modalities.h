@@ -10,7 +10,7 @@ public:
     static void Sort(QString& modalities);
 };
 
-/// The leading modality of a list; empty for an empty list.
+/// The first modality of a list in the order of TModalitySorter; empty for an empty list.
 QString SortModalityList(const QString& modalities);
 
 /// Whether objects show a picture of their own: not structures, plans, registrations, notes, raw data.

@@ -2,8 +2,7 @@
 
 #include <QString>
 
-/// Person names as DICOM writes them ("Doe^John") and as people read them ("Doe, John"), and what replaces
-/// them in anonymous studies.
+/// Turns a name as DICOM writes it ("Doe^John") into the form that people read ("Doe, John").
 QString PNToDisplayName(const QString& name);
 /// Makes a text safe to show beside others: one that is written from right to left cannot change the order of
 /// the dates and numbers beside it.

@@ -3,6 +3,7 @@
 #include <QString>
 
 /// Fields of the comma-separated study tables of older installations.
+
 bool IsLatin1Text(const QString& text);
 QString EncodeAsCharCodes(const QString& text, QChar separator);  // "{{65\66\}}"
 QString EncodeNameField(const QString& text, QChar separator);

@@ -18,8 +18,8 @@ bool transcode(const QString& source, const QString& target, int quality, int sy
     if (dataset->GetOriginalXfer() != syntax &&
         !dataset->ChooseRepresentation(syntax, quality, nullptr, false))
         return fail("Conversion");
-    // Explicit lengths, group lengths recalculated, no padding. The toolkit removes what it wrote when it
-    // fails.
+    // Explicit lengths, group lengths recalculated, padding as it was. After a failure the toolkit removes
+    // what it has written.
     return dataset->SaveFile(target.toStdU16String().c_str(), syntax, 1, 3, 0, 0, 0) || fail("Saving");
 }
 

@@ -102,7 +102,7 @@ AviWriter::AviWriter(const QString& fileName, const Options& options)
     s.encoder->time_base = s.stream->time_base = {options.frameTimeMs, 1000};
     s.encoder->framerate = s.stream->avg_frame_rate = {1000, options.frameTimeMs};
     AVDictionary* quick = nullptr;
-    if (options.compressor == Cinepak) {  // a large frame then takes 0.6 s instead of 1.5 s
+    if (options.compressor == Cinepak) {  // encodes a large frame in 0.6 s instead of 1.5 s
         av_dict_set(&quick, "max_strips", "1", 0);
         av_dict_set(&quick, "max_extra_cb_iterations", "0", 0);
     }

@@ -37,7 +37,7 @@ public:
     /// The text in a part of the page. `part` is in points.
     virtual QString TextIn(int page, const QRectF& part) const = 0;
     virtual QList<Attachment> Attachments() const = 0;
-    /// "Author", "Title" and so on; dates as "CreationDate".
+    /// A property of the document, such as "Author" or "Title"; with Date() such as "CreationDate".
     virtual QString Info(const QString& key) const = 0;
     virtual QDateTime Date(const QString& key) const = 0;
 

@@ -19,7 +19,7 @@ using TUSRegionArray = QList<TUSRegion>;
 /// What a view needs of an image's header, for the frame that it shows. A fresh record has the defaults of an
 /// image without any attribute.
 struct DICOMdata {
-    std::array<int, 4> XYZdim{1, 1, 1, 1};  ///< columns, rows, frames
+    std::array<int, 4> XYZdim{1, 1, 1, 1};  ///< columns, rows, frames, and always 1
     std::array<int, 3> XYZori{};            ///< stored columns and rows, before any turn
 
     int Rows = 0, Cols = 0;
@@ -86,7 +86,7 @@ inline void ClearDicomData(DICOMdata& data) {
     data = {};
 }
 
-/// Compares the patient of an image with the one whose study was opened.
+/// The patient whose study was opened, and whether the shown image belongs to another one.
 struct TPatientMixInfo {
     QString PatientDOB, PatientName, PatientSex, PatientID, StudyInstanceUID;
     QString Caption = QStringLiteral("Potential patient mix!");

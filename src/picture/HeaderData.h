@@ -11,8 +11,8 @@ void LoadHeaderData(const TdcmHdrObj& header, int frame, DICOMdata& record);
 /// Replaces the record's shutters by those of an image or presentation state.
 void ReadShutters(const TdcmHdrObj& header, DICOMdata& record);
 
-/// Chooses Pixel Spacing. Imager Pixel Spacing is chosen when the other is missing, or when both are equal:
-/// lengths are then those at the detector.
+/// Returns Pixel Spacing. When it is missing or equal to Imager Pixel Spacing, returns the latter: lengths
+/// are then those at the detector.
 TPixelSpacing ChoosePixelSpacing(const TPixelSpacing& pixelSpacing, const TPixelSpacing& imagerPixelSpacing);
 
 /// Reads a spacing as the header has it: the distance between rows first.

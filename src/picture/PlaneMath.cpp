@@ -22,8 +22,8 @@ bool atRightAngles(const Vec3& a, const Vec3& b) {
     return degreesBetween(a, b) > 85;
 }
 
-// The place between two points where a distance that changes evenly is 0, as a share of the way from the
-// first point to the second.
+// Where the line through two points meets a plane: 0 at the first point, 1 at the second. `from` and `to` are
+// their distances from the plane. Nothing when these are equal.
 std::optional<double> zero(double from, double to) {
     const double slope = to - from;
     return std::abs(slope) < 1e-6 ? std::nullopt : std::optional(-from / slope);

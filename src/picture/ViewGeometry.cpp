@@ -195,7 +195,8 @@ QRect ViewGeometry::pictureRect() const {
             int(std::nearbyint(size.width() * m_zoom)), int(std::nearbyint(size.height() * m_zoom))};
 }
 
-// A direction on the screen as steps along the image's rows and columns, in true proportion.
+// Turns a direction on the screen into one in the image: x along its rows, y along its columns, both in true
+// proportion.
 QPointF ViewGeometry::directionInImage(QPointF screen) const {
     const QPointF d = m_toImage.map(screen) - m_toImage.map(QPointF(0, 0));
     return {d.x() * m_stretchX, d.y() * m_stretchY};

@@ -27,7 +27,7 @@ public:
     /// First the flips, then the turn, clockwise.
     void setTurn(bool flipRight, bool flipDown, double degrees);
     void setClient(QSize client);
-    /// `position` is the place of turned (0,0) on the screen.
+    /// `position` is the upper left corner of the turned picture on the screen.
     void setZoom(double percent, QPointF position);
 
     QPointF turnedFromImage(QPointF point) const;
@@ -51,7 +51,7 @@ public:
     QSize storedSize() const { return m_stored; }
     QSize turnedSize() const;
     QSize clientSize() const { return m_client; }
-    double zoom() const { return m_zoom; }  ///< screen pixels of one turned pixel
+    double zoom() const { return m_zoom; }  ///< screen pixels for each pixel of the turned picture
     QPointF position() const { return m_position; }
     double degrees() const { return m_degrees; }
     bool isQuarterTurn() const;

@@ -30,7 +30,7 @@ struct ViewMarks {
         MeasurementEntry entry;
     };
     QList<Mark> entries;              ///< marks of this frame and of the whole image, in order of drawing
-    MeasurementStore::Id active = 0;  ///< grabbed or marked for deletion; 0: none
+    MeasurementStore::Id active = 0;  ///< the mark that a tool has grabbed or would delete; 0: none
 
     std::optional<ScoutPilot> pilot;
     TScoutLineMode scoutMode = slBoth;

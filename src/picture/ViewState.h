@@ -84,8 +84,9 @@ public:
 
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
-    bool selectBox = false,
-         synchronized = false;  ///< both are marks in the upper right corner, for which texts make room
+    /// Whether the view shows its select box and the sign of synchronized views. Both are in the upper right
+    /// corner, where texts make room for them.
+    bool selectBox = false, synchronized = false;
     int tool = 0;
     std::shared_ptr<const TdcmOverlayArray> texts;
     TextStyle textStyle;

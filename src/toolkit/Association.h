@@ -43,11 +43,12 @@ public:
     bool open(const Peer& peer, const std::vector<Context>& contexts);
     bool isOpen() const { return m_association != nullptr; }
 
-    /// The accepted contexts of a SOP class, in the order of the proposal.
+    /// A context that the peer has accepted.
     struct Accepted {
         T_ASC_PresentationContextID id;
         E_TransferSyntax transferSyntax;
     };
+    /// The accepted contexts of a SOP class, in the order of the proposal.
     std::vector<Accepted> accepted(const std::string& abstractSyntax) const;
     /// The first accepted context of a SOP class; 0, on which nothing can be sent, when there is none.
     T_ASC_PresentationContextID contextFor(const std::string& abstractSyntax) const;
@@ -73,8 +74,8 @@ private:
 
     Request& m_request;
     std::string m_comment;
-    bool m_isOpening = false;   ///< cancelling now ends the connection at once
-    bool m_isAborting = false;  ///< the peer's end of the connection is not waited for
+    bool m_isOpening = false;   ///< while this is true, cancelling ends the connection at once
+    bool m_isAborting = false;  ///< abort() has begun: the peer is not waited for
     GuardedTransportLayer m_transport;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;

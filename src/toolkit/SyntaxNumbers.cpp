@@ -2,7 +2,8 @@
 
 namespace {
 
-// Syntaxes that follow one another in every version of DCMTK.
+// The numbers from `first` to `last` name the syntaxes from `syntax` on, which follow one another in every
+// version of DCMTK.
 struct Row {
     int first, last;
     E_TransferSyntax syntax;

@@ -196,8 +196,8 @@ public:
     virtual bool PutAndInsertFloat64Array(std::uint16_t G, std::uint16_t E, const double* arr,
                                           std::uint32_t arrLen, bool replaceOld) = 0;
 
-    /// The conversions include all items. A text that does not fit the new set leaves the object as it was,
-    /// unless transliterate is on: then it is spelled with similar letters.
+    /// The conversions below include all items. When the new set lacks a character, they fail and change
+    /// nothing, unless transliterate is on: then the text is spelled with similar letters.
     virtual bool IsAffectedBySpecificCharacterSet() = 0;
     virtual bool ConvertCharacterSetFromTo(const char16_t* fromCharset, const char16_t* toCharset,
                                            bool transliterate, bool updateCharset) = 0;

@@ -13,7 +13,8 @@ namespace Burning {
 namespace {
 
 constexpr std::uint32_t descriptorsStart = 16;
-// The image's length is a multiple of this: drives would pad a shorter last write behind the last anchor.
+// Drives write this many blocks at a time and pad a shorter last write. The image's length is a multiple of
+// it, so that the last anchor stays in the last block.
 constexpr std::uint32_t blocksPerWrite = 32;
 
 Bytes recognition(std::string_view identifier) {

@@ -18,7 +18,8 @@ public:
     /// Adds the folder itself to the disc's root, with everything in it.
     void addTree(const std::filesystem::path& path);
 
-    /// The image. Call once for each object. Throws a length_error when an entry has no room.
+    /// The image. Call once for each object. Throws a length_error when a name is too long, a file too large
+    /// or the number of folders too high for one of the file systems.
     std::unique_ptr<ImageStream> createResult();
 
 private:

@@ -20,6 +20,7 @@ struct ImagePart {
 class ImageStream : public disc::BlockSource {
 public:
     /// The parts are in the order of their blocks. The stream keeps `layout`, to which the parts refer.
+    /// `leadingBlocks`: how many blocks come before the data of the first file.
     ImageStream(std::shared_ptr<const void> layout, std::vector<ImagePart> parts, std::uint32_t blocks,
                 std::uint32_t leadingBlocks);
     ~ImageStream() override;

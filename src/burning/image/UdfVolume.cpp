@@ -63,7 +63,7 @@ Bytes tagged(Tag tag, std::uint32_t location, const Bytes& body) {
     return head.u8(std::uint8_t(sum)).append(rest).append(body);
 }
 
-/// Most descriptors are 512 bytes long and have a block of their own.
+/// A descriptor of 512 bytes in a block of its own, as most descriptors are.
 Bytes wholeBlock(Tag tag, std::uint32_t location, Bytes body) {
     body.zeros(512 - tagSize - body.size());
     return tagged(tag, location, body).padTo(blockSize);
@@ -118,7 +118,7 @@ Bytes timestamp(std::time_t time) {
         .zeros(3);
 }
 
-/// A place in the partition.
+/// The address of data in the partition: their length and their first block.
 Bytes place(std::uint32_t bytes, std::uint32_t block) {
     return Bytes().u32(bytes).u32(block).zeros(8);
 }

@@ -32,7 +32,8 @@ struct CornerTexts {
         Count
     };
     std::array<CornerText, Count> labels;
-    /// Shows the window; the window tool keeps it visible when texts are switched off.
+    /// The label that shows the window. While texts are switched off, the window tool still shows it when it
+    /// is at the bottom.
     int windowLabel = LeftBottom4;
 
     const QString& Text(Label label) const { return labels[label].text; }

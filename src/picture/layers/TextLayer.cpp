@@ -88,7 +88,7 @@ private:
 
     // In a low view the lines nearest to the middle fall away; the first one, with the patient's name, stays.
     void CountLines(int notes) {
-        const int between = notes + 3;  // letter of the left edge, value and place of the pointed pixel
+        const int between = notes + 3;  // 3: the left letter, and value and place of the pointed pixel
         // Nobody can take texts away from a printed picture: there they cover a fifth of it at most.
         const int most = m_state.printPreview ? std::clamp(m_height / (5 * m_lineHeight), 1, 8) : 8;
         const int lines = std::clamp((m_height - 2 * m_edge) / m_lineHeight - between, 1, most);

@@ -8,7 +8,7 @@ namespace {
 
 const QLatin1Char between(';');
 
-// Entries are told apart by their image, kind and whole pixels.
+// The image, frame and kind of an entry. Restore tells entries apart by these and by their whole pixels.
 QString nameOf(const MeasurementEntry& entry) {
     return entry.sopUid + '#' + QString::number(entry.frame) + '\\' + QString::number(int(entry.kind));
 }

@@ -24,7 +24,7 @@ public:
     /// figure out of sight are left out.
     void Draw(const MeasurementEntry& entry, Look look = Plain);
     void DrawHandles(const MeasurementEntry& entry, Look look = Plain);
-    /// The values come last, so that no line crosses them.
+    /// Draws the values of all entries drawn so far. Call it last, so that no line crosses them.
     void DrawTexts();
 
     /// @name What figures are made of, in the colours of the entry being drawn. Points are those of the image

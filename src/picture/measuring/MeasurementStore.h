@@ -95,7 +95,7 @@ private:
     void Take(Id id);
 
     std::map<Id, Stored> m_entries;
-    QHash<QString, QHash<int, QList<Id>>> m_byImage;  ///< SOP Instance UID, frame
+    QHash<QString, QHash<int, QList<Id>>> m_byImage;  ///< by SOP Instance UID, then by frame
     QHash<QString, QList<Id>> m_byText;
     Id m_last = 0;
     quint64 m_lastStep = 0;

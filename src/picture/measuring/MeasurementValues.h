@@ -3,7 +3,8 @@
 #include "picture/measuring/MeasurementEntry.h"
 #include "picture/measuring/MeasurementScale.h"
 
-/// The size of a pixel for an entry, by the points that the user has set and not by those that follow.
+/// The size of a pixel at the place of an entry. Only the points that the user has set decide on the place,
+/// not those that are calculated from them.
 PixelUnit UnitOf(const MeasurementEntry& entry, const MeasurementScale& scale);
 
 /// An entry with all that follows from the points that the user set: cut points, feet, perpendiculars,

@@ -14,7 +14,8 @@ bool changesNothing(const GreyScale& grey) {
     return grey.width <= 0 || (grey.width == neutralWidth && grey.center == neutralCenter);
 }
 
-// Without a window 16-bit values would have no grey at all, so they get one for all stored bits.
+// Adds a window for the whole range of values when there is none. Without one 16-bit values would have no
+// grey at all.
 GreyScale completed(const PixelFrame& frame, GreyScale grey) {
     if (grey.width > 0) return grey;
     if (grey.voiTable) {
@@ -86,7 +87,7 @@ GreyTable::GreyTable(const PixelFrame& frame, const GreyScale& given) {
     const ValueTable* presentation = grey.presentationTable.get();
     const auto color = [&](double level) {
         level = std::clamp(level, 0.0, 1.0);
-        if (presentation)  // this table's entries count from 0, whatever it says
+        if (presentation)  // level 0 gets the first entry, whatever value that is for
             level = presentation->at(presentation->first + level * double(presentation->entries.size() - 1)) /
                     (std::ldexp(1.0, presentation->bits) - 1);
         return scheme[size_t(255 * std::clamp(level, 0.0, 1.0) + 0.5)];

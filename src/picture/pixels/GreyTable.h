@@ -13,7 +13,8 @@ class GreyTable {
 public:
     GreyTable(const PixelFrame& frame, const GreyScale& grey);
 
-    /// Indexed by the sample as it lies in memory, sign or not.
+    /// The colours for a frame with one sample per pixel. The index is the stored value, read as a number
+    /// without a sign.
     const std::vector<QRgb>& colors() const { return m_colors; }
     const std::vector<quint8>& levels() const { return m_levels; }  ///< table for colour frames
 

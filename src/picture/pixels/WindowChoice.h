@@ -17,7 +17,7 @@ struct GreyWindow {
 /// `automatic` leaves out half a percent of the pixels at each end. No window when nothing is left.
 GreyWindow ComputedWindow(const PixelFrame& frame, const GreyScale& grey, bool automatic, QRect area = {});
 
-/// The finest step in which people set a window, and the narrowest one that they get: 1, or less where the
+/// The smallest step by which people change a window, which is also its smallest width: 1, or less where the
 /// values of the image span few units.
 double WindowUnit(const PixelFrame& frame, const GreyScale& grey);
 

@@ -10,9 +10,9 @@ inline const QByteArray PRCreator = QByteArrayLiteral("ORV_TESSARO");
 /// Separates the stored texts of measurements.
 inline const QString PRMeasurementSeparator = QStringLiteral("<<esc>>");
 
-/// Explanation of a window that nobody recorded: the image's own, written for other programs.
+/// Window Explanation of a window that nobody recorded: the image's own, written for other programs.
 inline constexpr char PROwnWindow[] = "OWN WINDOW";
-/// Explanation of a window that follows from the reader's change of the whole series.
+/// Window Explanation of a window that follows from the reader's change of the whole series.
 inline constexpr char PRChangedWindow[] = "CHANGED WINDOW";
 
 /// The Content Label of a state that holds this group of values alone, or all groups.

@@ -131,8 +131,8 @@ private:
         }
     }
 
-    // Writes a sequence with one item for all images with the same key, as the standard allows each image
-    // once. A single item is for all images and names none.
+    // Writes a sequence in which images with the same key share an item. So each image is in one item only,
+    // as the standard demands. A single item is for all images and names none.
     template <class Write, class Key>
     void WriteGrouped(TTagArray tag, const Key& keyOf, const Write& write) {
         m_data.DeleteTag(tag);
