@@ -24,7 +24,8 @@ constexpr int reportTextIsLarger = 5;  // points by which the text of reports is
 constexpr int borderWidth = 4, selectBoxSize = 15, selectBoxMargin = 4, chainSize = 16;
 const QColor ActiveColor(0xEE, 0x7F, 0x00), BoxColor(0xC0, 0xC0, 0xC0), NoticeColor(0xC8, 0xC8, 0xC8);
 
-// Lets the painter count device pixels, also where a scaled view begins between two of them.
+// Makes the painter count device pixels, beginning at a whole one. In a scaled window a view can begin
+// between two of them.
 void useDevicePixels(QPainter& painter, double ratio) {
     painter.scale(1 / ratio, 1 / ratio);
     const QTransform t = painter.deviceTransform();

@@ -202,7 +202,8 @@ void PageView::DragWindow(QPoint way) {
                               ToolGesture::DraggedWindow(m_window, way, m_inverseWindowing, m_windowUnit));
 }
 
-// Moves or zooms an image by a step of the mouse. The part that is then in its place is printed.
+// Moves the pressed image within its place, or zooms it, by a step of the mouse. What is seen there
+// afterwards is printed.
 void PageView::DragPart(QPoint step, bool zooms) {
     if (step.isNull()) return;
     const PageTile& tile = *m_shown[m_pressed]->tile;

@@ -49,8 +49,8 @@ public:
     bool IsPrinting() const { return m_isPrinting; }
     /// The page under way, counted from 1.
     int Page() const { return std::min(m_page + 1, m_count); }
-    /// Answers SendFailed. Without another try the job ends, or goes on with the next film when this one may
-    /// have been exposed.
+    /// Answers SendFailed. `again`: sends the film once more. Otherwise the job ends or, when this film may
+    /// have been exposed, goes on with the next one.
     void Retry(bool again);
 
 signals:

@@ -200,7 +200,7 @@ void SeriesPlacement::fillViews(int monitor) {
     if (!settings().AutoLoadSeries || !IsPlaced) return;
     const bool second = monitor == 2 && !m_secondStudy.isEmpty();
     const QList<SeriesPlace> series = m_studies.PlacesToLayOut(studyOf(monitor));
-    // When both monitors show the main study, no series is shown twice.
+    // When the second monitor belongs to the main study, too, series on either monitor count as shown.
     const int own = second || monitor == 1 ? monitor : 0;
     const QList<TdView*> views = m_pool.VisibleViews(monitor);
     for (int i = 0; i < views.size(); ++i) {

@@ -17,7 +17,8 @@ void ReportEdit::InsertModule(QString module) {
     insertPlainText(module);
 }
 
-// Unfolds a hidden text when a key reaches it, since the viewer passes on the keys that are typed there.
+// Unfolds the text when a typed key reaches it while it is folded away. The viewer passes such keys on to the
+// report.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
     for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
