@@ -35,7 +35,8 @@ public:
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
     /// Whether the objects of an association are sent on.
     bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
-    /// Call after each stored object, with the RoutedFile::Link of the received file.
+    /// Call after each stored object, with the RoutedFile::Link of the received file. False when no node
+    /// gets the file.
     bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
     /// Call when the association has ended, so that its files are sent.
     bool AssociationFinished(uint32_t id);

@@ -53,7 +53,8 @@ private:
 
     void checkIsOpen() const;
     void run();
-    void followSettings();  ///< reads the character set for texts that name none; call under the lock
+    /// Reads from the settings the character set of objects that name none. Call under the lock.
+    void followSettings();
     bool open(std::unique_lock<std::mutex>& lock);
     bool enter(std::unique_lock<std::mutex>& lock);
     bool secure();

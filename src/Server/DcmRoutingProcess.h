@@ -82,7 +82,7 @@ private:
     Clock::time_point m_lastWord;
 
     mutable std::mutex m_mutex;  ///< guards what follows
-    DcmRoutingRule m_rule;       ///< changes to JPEG Extended when a file has too many bits
+    DcmRoutingRule m_rule;       ///< its JPEG Baseline becomes JPEG Extended when a file needs it
     std::vector<RoutedFile> m_files;
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     WaitingCopies m_waiting;

@@ -24,8 +24,8 @@ public:
         const std::lock_guard lock(m_mutex);
         return m_taken.Count({node, file.sopInstance}) >= 10;
     }
-    /// Whether the object is only a copy of what the node has got from here within the last hour: the copy
-    /// that was made here for the node, or one that another server has made.
+    /// Whether the object is a copy of one that the node has got from here within the last hour. This server
+    /// can have made the copy for the node, or another server has made it since.
     bool HasTakenCopy(const std::string& node, const RoutedFile& file) const {
         const std::lock_guard lock(m_mutex);
         const Entry copy{node, file.sopInstance};
@@ -44,7 +44,7 @@ public:
 private:
     using Entry = std::pair<std::string, std::string>;
 
-    /// Counts entries, and forgets each when it has not come for an hour.
+    /// Counts how often each entry was added. Forgets an entry that was not added for an hour.
     class LastHour {
     public:
         void Add(const Entry& entry) {
@@ -66,7 +66,7 @@ private:
         static constexpr std::chrono::minutes memory{60};
 
         struct Known {
-            Clock::time_point time;  ///< when the entry came last
+            Clock::time_point time;  ///< when the entry was last added
             int count;
         };
         std::map<Entry, Known> m_known;

@@ -17,8 +17,8 @@
 /// The result of work in another thread: its value, or a text that says why there is none. Work fails by an
 /// exception of any kind, which is in the log before `use` is called.
 ///
-/// Call Problem() to show the failure in its place. When nobody has called it by the time `use` returns, the
-/// program reports the failure by itself: see TellForgottenFailures.
+/// Call Problem() in `use` to show the failure there. Without this call the program reports the failure as
+/// soon as `use` has returned: see TellForgottenFailures.
 template <class Value>
 class WorkOutcome {
 public:

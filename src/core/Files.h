@@ -30,8 +30,8 @@ qint64 GetFileSizeByName(const QString& fileName);  ///< 0 for a missing file
 /// before any content; without them an existing file keeps its own. Throws Error.
 void WriteFile(const QString& fileName, const QByteArray& content,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
-/// Writes a file whose content is not in memory. `write` writes the content into the device that it gets. It
-/// has to use WriteAll, which throws when the disc is full.
+/// Writes a file whose content is not in memory. `write` writes the content into the device that it gets,
+/// best by WriteAll, which throws when the disc is full.
 void WriteFile(const QString& fileName, const std::function<void(QIODevice&)>& write,
                std::optional<QFileDevice::Permissions> permissions = std::nullopt);
 /// Throws Error when not all of it could be written.

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-/// An ini file in memory: read whole, changed by the Write operations, written back by UpdateFile, which
-/// brings the changes into the file as it is by then. What other programs have written meanwhile stays.
+/// An ini file in memory. The Write operations change only this object. UpdateFile then enters these changes
+/// into the file, so that what other programs have written there meanwhile stays.
 ///
 /// Sections and keys keep their order and are found without regard to case; any text can be a key. Lines that
 /// nobody changes stay as they are, comments (";") and blank lines included. Names and values are trimmed.
@@ -28,8 +28,8 @@ public:
     State FileState() const { return m_state; }
     const QString& FileName() const { return m_filePath; }
 
-    /// A missing key gives the default, and so does a number that cannot be read. A key without a value is a
-    /// text: "".
+    /// A missing key gives the default, and so does a number that cannot be read. For a key without a value
+    /// ReadString returns an empty text.
     QString ReadString(const QString& section, const QString& key,
                        const QString& defaultValue = QString()) const;
     int ReadInteger(const QString& section, const QString& key, int defaultValue = 0) const;

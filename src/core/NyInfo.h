@@ -13,7 +13,7 @@
 #include "core/ServerSettings.h"
 #include "core/SettingsRecords.h"
 
-/// Folders end with "/".
+/// The program's names, version and language, and its folders, which end with "/".
 struct TApplicationRecord {
     QString AppDataDir, ApplicationPellamName, ApplicationName, ApplicationTempdir, ApplicationVersion,
         CommonAppDataDir, CommonDocumentsDir, CurrentLanguage, ImageBoxDir, InstallDir, LanguageDir,

@@ -49,8 +49,8 @@ struct TAdditionalSettings {
 
 /// Field numbers of the practice system's patient files.
 struct TBDTGDTSettings {
-    QString PatientName;  ///< the last name's field
-    QString PatientAge;   ///< the first name's field
+    QString PatientName;  ///< the field of the last name
+    QString PatientAge;   ///< the field of the first name, not of the age
     QString PatientID;
     QString PatientBD;
     QString PatientSex;

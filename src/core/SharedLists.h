@@ -5,8 +5,8 @@
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 
-/// Settings files belong to several programs and users at once. Who changes one holds a SettingsTurn from
-/// reading to writing, and brings in only what was changed here.
+/// Several programs and users can change a settings file at once. So hold a SettingsTurn from reading the
+/// file to writing it, and enter only your own changes: see MergeChanges.
 
 /// Lets one program at a time change settings files. Waits ten seconds at most, then the work goes on all the
 /// same. Never hold two.

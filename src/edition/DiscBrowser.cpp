@@ -52,7 +52,7 @@ void foldFolders(TStudyBrowserForm& browser) {
     parts.pages->setMaximumWidth(QWIDGETSIZE_MAX);
     auto* panel = browser.findChild<TFoldPanel*>("fpPatientList");
     qobject_cast<QVBoxLayout*>(panel->ContentsWidget()->layout())->insertWidget(0, parts.pages, 1);
-    browser.UpdateLanguage();  // the panel is named after the page
+    browser.UpdateLanguage();  // gives the panel the name of the page
     panel->SetLastDim(foldedWidth);
     panel->Collaps();
 }

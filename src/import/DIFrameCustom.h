@@ -99,7 +99,8 @@ protected:
     QVBoxLayout* m_patient;        ///< the layout for the fields of an edition
     QList<QWidget*> m_studyLevel;  ///< fields that cannot be changed for a stored study
     QList<QLineEdit*> m_wanted;
-    QList<QWidget*> m_personal;  ///< fields of the patient; a field that empties another one comes first
+    /// The fields of the patient. They are filled in this order, since a change of some empties later ones.
+    QList<QWidget*> m_personal;
     IniFile m_ini;
 
 private:
@@ -121,7 +122,7 @@ private:
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;
-    bool m_makesSeveralStudies = false;  ///< what the user chose before a stored study ruled it out
+    bool m_makesSeveralStudies = false;  ///< to be chosen again when no stored study is set any more
 };
 
 /// A human patient.

@@ -13,7 +13,7 @@
 struct TImportThumb {
     StagedFile staged;
     ImageValues values;
-    std::optional<GreyWindow> window, firstWindow;  ///< empty until the picture was shown
+    std::optional<GreyWindow> window, firstWindow;  ///< present window and the first one; empty until shown
     QList<std::optional<GreyWindow>> steps;         ///< the window before each change
     bool hasMarkers = false;                        ///< the user has set markers; otherwise no side is stored
     QString problem;                                ///< why the file could not be stored
@@ -29,7 +29,7 @@ public:
     const QList<ImportThumbPtr>& Items() const { return FImageList; }
     ImportThumbPtr Item(int row) const { return FImageList.value(row); }
     void Add(const ImportThumbPtr& item);
-    /// Moves the item that received the drop to the place of the dragged one.
+    /// Call when the row `dragged` was dropped on `receiver`. The receiver moves to the dragged one's place.
     void Drop(int dragged, int receiver);
     void Remove(const ImportThumbPtr& item);
     /// Removes many at once; afterwards none is selected.

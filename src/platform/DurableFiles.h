@@ -3,7 +3,7 @@
 #include <QString>
 
 /// Files that survive a power cut. Flush a file's content first, then give the file its final name, then
-/// flush the folder that lists it. Safe in any thread.
+/// flush the folder that lists it. The operations return false when they fail. Any thread may call them.
 class DurableFiles {
 public:
     /// Waits until the content of a file or the entries of a folder are on the disc.
@@ -13,8 +13,8 @@ public:
     static bool flushDisc(const QString& folder);
     /// Begins to bring a written part of an open file onto the disc, without waiting for it.
     static void beginWriteOut(int handle, qint64 offset, qint64 size);
-    /// Waits until the disc has taken a file's content. When the file is renamed after that, its new name
-    /// never lacks the content. Only a flush makes sure that it survives a power cut.
+    /// Waits until the disc has taken a file's content. Call before a rename, so that the new name never
+    /// stands for a file without content. Only flush() makes sure that the file survives a power cut.
     static bool writeOut(const QString& path);
     /// Moves a file to its final name, in place of a former one.
     static bool rename(const QString& from, const QString& to);

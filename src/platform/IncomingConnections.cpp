@@ -15,7 +15,7 @@ namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
 constexpr size_t maxWaiting = 256;
-// Connections accepted in one go: so few that newer ones cannot push out one with a complete request.
+// The most connections that are accepted in one go. More could push out one whose request is complete.
 constexpr size_t maxAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).
@@ -71,7 +71,8 @@ std::optional<IncomingConnections::Connection> IncomingConnections::Next(const W
                 for (size_t n = 0; entries[i + 1].revents && n < maxAtOnce && acceptFrom(m_listening[i]);)
                     ++n;
         }
-        // Silent connections are closed last: a request that arrived while the caller was busy still counts.
+        // Expired connections are closed only after all have been read, since a request that has arrived
+        // while the caller was busy still counts.
         closeExpired();
         if (Clock::now() >= end) return {};
     }

@@ -21,9 +21,9 @@ struct MailMessage {
     QString text() const;
 };
 
-/// How the programs of one installation talk: a program opens a mailbox under a class name, others find it
-/// there. Each open mailbox also has a number of its own. Messages are handled in the mailbox's thread, which
-/// needs an event loop; a send inside the own thread is a direct call. A mailbox whose owner died is gone.
+/// Receives messages from the programs of the same installation. They find an open mailbox by its class name,
+/// and send to its number. Messages are handled in the mailbox's thread, which needs an event loop. Sending
+/// within this thread calls the handler directly. A mailbox is gone when its program ends, even by a crash.
 class Mailbox : public QObject {
 public:
     /// Takes a message and gives the answer that a waiting sender gets.

@@ -6,9 +6,11 @@
 namespace Messages {
 
 // Mailbox classes, and who opens them.
-inline constexpr char studyBrowser[] = "TStudyBrowserForm";       ///< viewer: new studies, bringToFront
-inline constexpr char viewerForm[] = "TViewerForm";               ///< viewer's mailbox for bringToFront
-inline constexpr char risInterface[] = "TOrvHisRisInterface";     ///< viewer: command lines, calls of a RIS
+/// The viewer's mailbox for studyRegistered, and for bringToFront of the study browser.
+inline constexpr char studyBrowser[] = "TStudyBrowserForm";
+inline constexpr char viewerForm[] = "TViewerForm";  ///< viewer's mailbox for bringToFront
+/// The viewer's mailbox for commandLine, imageReceived and the calls of a RIS.
+inline constexpr char risInterface[] = "TOrvHisRisInterface";
 inline constexpr char risNotification[] = "TOrvRISInterfaceDLL";  ///< a RIS interface's mailbox for notices
 inline constexpr char importForm[] = "Tessaro-Import2Dcm";        ///< import window's mailbox for Brisk
 inline constexpr char scanner[] = "Tessaro-BriskWM";              ///< mailbox of the scan program Brisk

@@ -12,8 +12,9 @@ struct ServiceDescription {
     QString name;
     QString displayName;
     QString description;
-    QString program;           ///< absolute path, started without arguments
-    QStringList folders = {};  ///< the service works in them, and starts when their discs are there
+    QString program;  ///< absolute path, started without arguments
+    /// The folders in which the service writes. Under systemd it starts only when their discs are mounted.
+    QStringList folders = {};
 };
 
 /// Services of the operating system: programs that run without a user. Under systemd they are units of the

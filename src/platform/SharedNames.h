@@ -2,8 +2,8 @@
 
 #include <QString>
 
-/// Tells the programs of an installation which things others use, by their names. A use ends with its
-/// process, even when that is killed. Any thread.
+/// Lets the programs of an installation see which things others are using, such as studies. Each thing has a
+/// name. A use ends with its process, even when that is killed. Any thread.
 class SharedNames {
 public:
     /// `path` is the file that holds the locks of all names. It is made when missing, and stays empty.

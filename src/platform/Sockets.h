@@ -16,8 +16,8 @@ public:
     /// repeat the call until all threads have ended.
     static void endAllConnections();
 
-    /// Confirms what arrives next without the usual delay. A sender with Nagle's algorithm holds the rest of
-    /// a message back until then. Lasts only until something is sent: to be repeated after each answer.
+    /// Makes the system confirm the next data at once. A sender with Nagle's algorithm holds back the rest of
+    /// a message until then. The effect ends when something is sent, so repeat the call after each answer.
     static void acknowledgeAtOnce(int socket);
 
     /// The name that belongs to a numeric address, the address itself when there is none. Can take a minute.

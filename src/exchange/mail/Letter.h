@@ -3,7 +3,7 @@
 #include <QList>
 #include <QTextCharFormat>
 
-/// A piece of a letter: text of one look, or a picture.
+/// A piece of a letter: text in one format, or a picture.
 struct LetterPart {
     QString text;  ///< "\n" ends a paragraph, U+2028 a line
     QTextCharFormat look;

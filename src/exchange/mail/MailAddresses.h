@@ -11,8 +11,8 @@ struct MailAddress {
 };
 
 /// Reads a recipients' field: `"Berg, Thomas" <t.berg@harbour.example>; board@lakeside.example`. Entries
-/// stand between commas, semicolons or blanks; several addresses in one pair of brackets share a name. A word
-/// that is no address is returned as one, so that IsValidEmailAddress refuses it.
+/// stand between commas, semicolons or blanks; several addresses in one pair of brackets share a name. Any
+/// other word is returned in place of an address, so that IsValidEmailAddress refuses it.
 QList<MailAddress> ReadMailAddresses(const QString& text);
 
 /// Whether the text has the form "name@host.domain". The name may be quoted.

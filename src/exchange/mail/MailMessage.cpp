@@ -92,7 +92,7 @@ Ref<GMimeMessage> messageOf(const OutgoingMail& mail) {
 // ----------------------------------------------------------------------------------------------- reading
 
 QString addressesOf(InternetAddressList* list) {
-    constexpr int longest = 10'000;  // letters; the window measures the whole text
+    constexpr int longest = 10'000;  // letters, since the window measures the whole text
     if (!list) return {};
     const Text text(internet_address_list_to_string(list, nullptr, false));
     return QString::fromUtf8(text.get()).left(longest);

@@ -9,8 +9,8 @@ struct TSMTPSettings;
 /// The address of a mail server, the login and how the connection is encrypted.
 struct MailServer {
     enum Encryption {
-        WhenOffered,  ///< any certificate will do; unencrypted where encryption fails
-        Upgraded,     ///< after an unencrypted greeting; without encryption nothing is sent
+        WhenOffered,  ///< encrypted with any certificate, or unencrypted when that fails
+        Upgraded,     ///< encrypted after the greeting; fails when the server cannot do this
         FromStart
     };
 

@@ -33,7 +33,8 @@ public:
         const bool hasDiscs = bool(listener.discs);
         const Sights now = look(hasDiscs);
         const std::lock_guard lock(m_lock);
-        // With earlier listeners m_seen stays: they get the differences to it at the next look.
+        // Earlier listeners do not know the present state yet. m_seen stays, so that they are told of the
+        // changes.
         if (m_listeners.empty()) m_seen = now;
         if (hasDiscs && m_discListeners++ == 0)
             for (const auto& [id, sight] : now)
