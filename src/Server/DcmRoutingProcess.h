@@ -37,7 +37,7 @@ public:
     const std::string& GetName() const { return m_name; }
     /// The node, as "AETITLE@host:port".
     const std::string& GetDestination() const { return m_destination; }
-    /// "calling AET: ..., destination AET: ..., files: ..."
+    /// The process in words for the log: "calling AET: ..., destination AET: ..., files: ...".
     std::string Describe() const;
 
     /// Reports the files that will not be delivered any more, study by study, in the log and to people.

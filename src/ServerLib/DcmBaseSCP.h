@@ -96,7 +96,7 @@ protected:
     virtual bool VerifyCalledAETitle(const std::string& aetitle) = 0;
     virtual bool VerifyServiceAvailability(T_ASC_Parameters* parameters) = 0;
     virtual bool CheckDULParams(uint32_t id, const DUL_ASSOCIATESERVICEPARAMETERS& parameters) const;
-    /// Asked only when the secure port is enabled.
+    /// The settings of the secure port. Called only when this port is enabled.
     virtual TlsSettings GetTLSSettings() const { return {}; }
 
     /// Exists while a command is worked on, so that a stop gives the command time to finish.

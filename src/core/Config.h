@@ -21,8 +21,9 @@ public:
     QStringList UnreadableFiles() const;
     /// Adds a file that was read elsewhere, so that the user is told of all unreadable files at once.
     void AddUnreadableFile(const QString& filePath) { m_unreadable << filePath; }
-    /// Writes what has changed here since it was read or written, and keys that the files lack: what another
-    /// program has set meanwhile stays. False when a file could not be written, which is logged.
+    /// Writes the values that this program has changed since they were last read or written, and keys that
+    /// the files lack. Values that another program has set meanwhile stay. False when a file could not be
+    /// written, which is logged.
     bool WriteIni();
 
 protected:

@@ -20,7 +20,7 @@ struct TFileAge {
     auto operator<=>(const TFileAge&) const = default;
 };
 
-/// All zero for a missing file, with a line in the log.
+/// The TFileAge of a file as it is now. For a missing file all zero, with a line in the log.
 TFileAge ComputeFileAge(const QString& fileName);
 /// Time of the last change in the file system's own fine ticks, only to be compared; 0 for a missing file.
 qint64 GetFileDateStamp(const QString& fileName);

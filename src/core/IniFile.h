@@ -52,9 +52,9 @@ public:
 
     /// The permissions of the file that UpdateFile writes. Without them an existing file keeps its own.
     void SetPermissions(QFileDevice::Permissions permissions) { m_permissions = permissions; }
-    /// Writes the file when something has changed, never half. This object then holds what the file holds. A
-    /// file that cannot be read is kept under another name first. False, and a line in the log, when that or
-    /// the writing fails: the old file is then still there.
+    /// Writes the changes, if there are any, completely or not at all. This object then has the content of
+    /// the file. A file that cannot be read is kept under another name first. False, and a line in the log,
+    /// when that or the writing fails: the old file is then still there.
     bool UpdateFile();
     bool SaveAs(const QString& filePath);
 

@@ -27,7 +27,7 @@ inline const char16_t* Utf16(const QString& text) {
     return reinterpret_cast<const char16_t*>(text.utf16());
 }
 
-/// Four upper-case hexadecimal digits for each character, low byte first, and back.
+/// Convert a text to hexadecimal digits and back. Each character has four, in capitals, its low byte first.
 QString TextToHex(const QString& text);
 QString HexToText(const QString& hex);
 

@@ -32,7 +32,7 @@ QByteArray EncryptContent(QByteArray content, quint16 startKey);
 /// The content of a scrambled file, without writing it anywhere. Throws Error.
 QByteArray DecryptFileContent(const QString& sourcePath, quint16 startKey);
 
-/// A credential as it stands in a settings file: "<HEX>" and digits. Older forms ("<ENC>", no mark) are still
-/// read.
+/// Convert a credential to its form in settings files, "<HEX>" and digits, and back. Older forms ("<ENC>", no
+/// mark) are still read.
 QString EncodeStoredValue(const QString& value, quint16 startKey);
 QString DecodeStoredValue(const QString& value, quint16 startKey);

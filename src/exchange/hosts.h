@@ -7,8 +7,8 @@
 class IReceivedFiles {
 public:
     virtual ~IReceivedFiles() = default;
-    /// Makes a folder for the files of a mail. It is deleted when the studies of another mail are listed and
-    /// none of its own is open, or when the program ends.
+    /// Makes a folder for the files of a mail. It is deleted when the program ends, or when the studies of
+    /// another mail are listed while none from this folder is open.
     virtual QString NewFolder() = 0;
     /// Lists the studies in `folder`; `then` learns whether there are any.
     virtual void ScanReceivedFiles(const QString& folder, std::function<void(bool found)> then) = 0;

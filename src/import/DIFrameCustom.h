@@ -50,7 +50,8 @@ public:
     void ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings);
     /// Shows all that a stored file says about its patient and study.
     virtual void ShowFile(const TdcmHdrObj& file);
-    /// Call after filling the fields. An order for another patient then removes this patient's texts.
+    /// Call when the fields have been filled for a patient. An order for another patient then removes these
+    /// texts.
     void TextsAreGiven();
 
     /// Adds the elements that every object of the import gets.

@@ -34,7 +34,7 @@ bool Machine::isFixedDrive(const QString& path) {
     const QStorageInfo volume(path);
     const QString device = QFileInfo(QString::fromLocal8Bit(volume.device())).canonicalFilePath();
     if (!device.startsWith("/dev/")) return volume.isValid() && volume.fileSystemType() == "overlay";
-    // A partition lies in the folder of its disc.
+    // The file "removable" is in the folder of the disc, and a partition's folder is inside that one.
     const QString block = QFileInfo("/sys/class/block/" + device.mid(5)).canonicalFilePath();
     for (const QString& place : {block, QFileInfo(block).path()}) {
         QFile removable(place + "/removable");

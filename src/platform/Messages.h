@@ -41,7 +41,7 @@ inline constexpr QChar callSeparator{0x1F};
 // Pipes, each served by the program named.
 inline constexpr char scannerPipe[] = "ViewTwainScannerPipe";  ///< served by the scan program Brisk
 inline constexpr char dictationPipe[] = "ViewVoicePipe";       ///< served by the dictation program Murmel
-inline constexpr char statusPipe[] = "Quorin";                 ///< Quorin: messages of statusPipeSize bytes
+inline constexpr char statusPipe[] = "Quorin";                 ///< served by Quorin; see statusPipeSize
 inline constexpr char robotPipe[] = "RobotPipe";               ///< served by the disc robot
 inline constexpr int statusPipeSize = 520;
 

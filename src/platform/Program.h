@@ -18,8 +18,8 @@ public:
     static qint64 start(const QString& name, const QStringList& arguments = {}, QString* error = nullptr,
                         const QString& workingFolder = {});
 
-    /// Starts a prepared QProcess like start(). It inherits no open files and connections: an archive would
-    /// wait for a connection that nobody reads any more.
+    /// Starts a prepared QProcess like start(). The program inherits no open files or connections, since a
+    /// connection to an archive would otherwise stay open after this program has closed it.
     static bool startAlone(QProcess& process, qint64* number);
 
     /// The process number of a running instance that belongs to this user, other than this process; 0 when

@@ -105,14 +105,14 @@ public:
     /// The character set that the user has chosen for objects that name none; valid until the next call.
     virtual const char16_t* UnnamedCharacterSet() = 0;
     /// Brings the rows of one study into line with its files, and corrects files without rows as Correct
-    /// does. False when no study is left. `workspace` loses what it holds.
+    /// does. False when no study is left. `workspace` is any dataset; its content is lost.
     virtual bool Settle(IDcmDataset& workspace) = 0;
     /// Call before a file gets its place. Notes on the disc that its study has to be settled after a crash.
     /// False when that is impossible.
     virtual bool Expect(const char16_t* fileName, bool isReplacement) = 0;
     /// Brings a file that has no row yet up to date when its study was corrected on this computer. The file
     /// gets the patient's new name and the study that its series was moved to. `isRefused`: another study has
-    /// its series. `workspace` loses what it holds.
+    /// its series. `workspace` is any dataset; its content is lost.
     virtual DcmCorrection Correct(const char16_t* studyUid, const char16_t* seriesUid,
                                   const char16_t* fileName, bool isRefused, IDcmDataset& workspace) = 0;
     /// Whether a stored file was changed on this computer, so that no received object replaces it.

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Goes through a page once, from piece to piece.
+/// Reads an HTML page piece by piece, in one pass.
 class PageReader {
 public:
     Letter Read(const QString& page) {
