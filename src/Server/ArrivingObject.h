@@ -68,7 +68,7 @@ private:
     Phase m_phase = Phase::Header;
     QByteArray m_held;                       ///< the header as it came, up to the first pixel
     qsizetype m_searched = 0;                ///< bytes of m_held that were searched for the pixels
-    int m_mistaken = 0;                      ///< places that only looked like the pixels
+    int m_mistaken = 0;                      ///< how often something else looked like the pixels
     quint32 m_pixels = 0, m_pixelsLeft = 0;  ///< bytes of the pixels, and those still to come
     bool m_isReformed = false;
 };

@@ -42,7 +42,7 @@ public:
         DcmFileFormat fileFormat;
         T_ASC_Association* association = nullptr;
         uint32_t associationId = 0;
-        uint16_t status = 0;  ///< status of the response
+        uint16_t status = 0;  ///< sent in the response: STATUS_Success, a warning or a refusal
         std::string comment;  ///< the reason of a refusal, for the sender
     };
 

@@ -10,9 +10,9 @@
 struct CodingKeys {
     quint16 Multiplier = 0;
     quint16 Addend = 0;
-    quint16 AccountKey = 0;  ///< mail accounts and the administrator's password
-    quint16 ArchiveKey = 0;  ///< passwords of archives
-    quint16 FileKey = 0;     ///< mail attachments
+    quint16 AccountKey = 0;  ///< scrambles mail accounts and the administrator's password
+    quint16 ArchiveKey = 0;  ///< scrambles the passwords of archives
+    quint16 FileKey = 0;     ///< scrambles mail attachments
 
     /// The numbers of this installation. Throws Error when it has none, so that nothing is stored.
     static CodingKeys Installed();

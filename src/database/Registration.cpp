@@ -341,7 +341,7 @@ void TakeBack(const PlacedFile& file) {
         if (!file.isReplacement) UnfinishedFiles::unmark(file.path);
         removeEmptyFolders(file.path);
     } catch (const std::exception& e) {
-        // The file stays marked, and the next start settles it.
+        // The next start finds the file by its mark (UnfinishedFiles) and enters its rows.
         TLogger::getInstance()->LogException("TakeBack", e, file.path);
     }
 }

@@ -18,9 +18,10 @@ struct StudyComparison {
 };
 
 /// Compares `series`, which the archive has named, with the images stored here. If the images of a series had
-/// to be listed, their number is written into it. A series that a correction took to another study, and that
-/// was deleted there, is lacking only when it is ticked. Call on a worker thread, between two requests of the
-/// client.
+/// to be listed, their number is written into it. A series that was deleted after a correction had moved it
+/// to another study counts as lacking only when it is ticked.
+///
+/// Call on a worker thread, between two requests of the client.
 StudyComparison CompareWithHere(TDCMNetClass& client, const PartialStudies& parts, const QString& study,
                                 QList<TSeriesInfo>& series);
 

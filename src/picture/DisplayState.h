@@ -13,7 +13,7 @@ struct DisplayMemory {
     WindowMemory windows;
     WindowWishes wishes;
     bool useVoiLut = true;
-    bool forceFit = true;     ///< an image without a recorded zoom is fitted also after an image at 100 %
+    bool forceFit = true;     ///< false: a zoom of 100 % stays when the next image has no recorded area
     bool forImage = false;    ///< changes are recorded for single images, not for the series
     QString series;           ///< UID of the previous image's series
     QSize picture;            ///< size of the previous image, after its turn

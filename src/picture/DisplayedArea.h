@@ -29,7 +29,7 @@ PRArea AreaOf(const ViewGeometry& geometry, bool fit);
 struct AreaContext {
     QSize previousPicture;  ///< size of the picture that was placed last, empty at first
     bool forImage = false;  ///< the area is recorded for single images, not for the series
-    bool forceFit = true;   ///< without a recorded area, fit also after an image at 100 %
+    bool forceFit = true;   ///< false: a zoom of 100 % stays when the next image has no recorded area
 };
 
 /// Turns a recorded area, or none, back into a placement. `present` is the placement of the image before; the

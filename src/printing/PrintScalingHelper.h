@@ -32,6 +32,6 @@ private:
         GreyWindow values;
     };
     TScope m_scope = TScope::Image;
-    QHash<QString, QRectF> m_parts;  ///< parts by image or series
+    QHash<QString, QRectF> m_parts;  ///< the part shown of each image or, in the scope Series, of each series
     QList<Window> m_windows;         ///< the last window that fits an image counts
 };

@@ -13,9 +13,10 @@ class TNyInfo;
 
 /// Base of all windows.
 ///
-/// Whoever derives a window calls `UpdateLanguage();` last in its constructor, and after it `FormCreate();`
-/// when it is a TNyForm: only there do the virtual steps reach the finished class. The
-/// objectName, which names the form in language files and "ShortCuts.ini", is the class name without "T"
+/// A derived class calls `UpdateLanguage();` at the end of its constructor. A TNyForm then calls
+/// `FormCreate();`, too. Base constructors cannot do this, since they would not reach overridden functions.
+///
+/// The objectName, which names the form in language files and "ShortCuts.ini", is the class name without "T"
 /// unless it is set.
 ///
 /// Enter presses the focused button, else the button marked by setDefault(true), else nothing.

@@ -48,8 +48,8 @@ public:
     /// Frames the thumbnail and scrolls to it. Sequence parts are counted from the thumbnail "n/0" of their
     /// series. An unknown ID takes the frame away, and FullFocusedThumbID stays.
     void FocusThumb(const QString& ID);
-    /// The series number of the focused thumbnail. For an ID without "/" its place in the bar, from 0; "-1"
-    /// when the bar has no such thumbnail.
+    /// The series number in the ID of the focused thumbnail: "2" for "2/1". For an ID without "/", the place
+    /// of the thumbnail in the bar, from 0, or "-1" when the bar does not have it.
     QString FocusedThumbID() const;
     QString FullFocusedThumbID() const { return FFocusedThumbID; }
 

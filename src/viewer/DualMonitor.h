@@ -16,8 +16,9 @@ public:
 /// Places a window on one monitor, or over two of the same size that are side by side.
 class TDualMonitorHandler {
 public:
-    /// Places the window over the first pair of such monitors, and asks before when there is a choice. True
-    /// when it covers them afterwards. Without a pair the window fills the monitor that it is on.
+    /// Places the window over the first pair of monitors of the same size that are side by side. Asks before
+    /// when there is a choice. True when the window covers the pair afterwards. Without a pair the window
+    /// fills the monitor that it is on.
     static bool ApplyDualModeTo(TNyCustomForm& form);
     static void ApplySingleModeTo(TNyCustomForm& form);
     /// Shows the window over the first pair of monitors, without a question. False, and nothing changes, when

@@ -21,7 +21,7 @@ public:
     /// Remembers what the monitors show now, for the main and the second study. Call only when the main study
     /// is laid out.
     void Keep();
-    /// Remembers the second monitor only. Call before the second study leaves it.
+    /// Remembers only what the second monitor shows. Call before the second study leaves it.
     void KeepSecond();
     bool Has(const QString& studyUid) const { return m_left.contains(studyUid); }
     /// Restores the study's series in the empty views of the monitor, or of both monitors when it had both.
@@ -36,7 +36,8 @@ public:
     }
     /// Whether the study had both monitors although a second study was open.
     bool NeedsBoth(const QString& studyUid) const { return m_whole.contains(studyUid); }
-    /// Call before one of two monitors goes. Remembers what both show until the monitor is back.
+    /// Does the same as Keep, and remembers the main study's layout also for TakePair. Call before the viewer
+    /// changes to one monitor.
     void KeepPair();
     /// Call when both monitors are back: BringBack then gives the main study both again, if it had both.
     void TakePair();

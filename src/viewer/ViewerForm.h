@@ -62,7 +62,8 @@ public:
     void MarkStudyLocal(const QString& studyUid);
     /// Looks for images that have arrived, and lays out the main study unless that has been done.
     void UpdateTimerTimer();
-    /// Call when series may have been split. `Force`: lays out the study anew.
+    /// Looks for new images and series. `Force` lays out the main study anew. Call after a retrieve, or when
+    /// series are split in another way.
     void RefreshAutoLayoutForMultiSequence(bool Force);
     /// Asks what to do with objects that the reader has made, before their studies leave the screen.
     void CheckAddedFiles();

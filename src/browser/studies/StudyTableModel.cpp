@@ -313,7 +313,8 @@ void StudyTableModel::TickSeries(StudyNode* study, int series, bool ticked) {
     TickBySeries(study);
 }
 
-// Ticks a study as its series are ticked, if they are known.
+// Sets the tick of a study from the ticks of its series: all, some or none. A study whose series are not
+// known keeps its tick.
 void StudyTableModel::TickBySeries(StudyNode* study) {
     const QList<TSeriesInfo>& all = study->info->Series;
     if (all.isEmpty()) return;

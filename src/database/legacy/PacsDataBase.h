@@ -83,7 +83,8 @@ public:
     bool DecompressImage = true;
     QString FilenameInDatabase() const { return FOutFn; }
     bool RegisterImage() override;
-    /// Adds the lines of one object, the first image of the first series, to the tables that lack them.
+    /// Adds the first image of the first series in `Object`, with its series and study, to the tables that
+    /// lack them.
     bool RegisterImage(const TStudyInfo& Object);
     bool DeleteImage(const QString& StudyInstanceUID, const QString& SeriesInstanceUID,
                      const QString& SOPInstanceUID) override;

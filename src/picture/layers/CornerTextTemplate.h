@@ -39,7 +39,7 @@ class CornerTextTemplate {
 public:
     explicit CornerTextTemplate(const QString& text = QStringLiteral("[EMPTY]"));
 
-    /// Whether the caption stays as the built-in text or an earlier template has made it.
+    /// Whether the template is "[EMPTY]", which leaves the caption as it was before.
     bool KeepsCaption() const { return m_keeps; }
     /// Whether the text shows the picture's window.
     bool ShowsWindow() const { return m_window; }
