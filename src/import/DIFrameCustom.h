@@ -22,7 +22,7 @@ class TdcmHdrObj;
 class TDIFrameCustom : public QWidget {
     Q_OBJECT
 public:
-    /// `IniDirectory` holds the ini file.
+    /// `IniDirectory`: the folder of the file in which the form keeps its choices.
     TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner);
 
     /// Stores the choices that the next start shows again.

@@ -15,7 +15,8 @@ namespace {
 
 // More than this many silent connections at a time are an attack or a fault: the oldest gives way.
 constexpr size_t maxWaiting = 256;
-// The most connections that are accepted in one go. More could push out one whose request is complete.
+// The most connections that are accepted before complete requests are handed over. With more, new connections
+// could make one give way whose request is complete.
 constexpr size_t maxAtOnce = 64;
 
 // Tells the system to report the socket as readable only when so many bytes are there (or its peer is gone).

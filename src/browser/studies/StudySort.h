@@ -37,7 +37,7 @@ public:
     /// The study's key in this column. Texts compare character by character, so "10" comes before "9", but
     /// numbers of images compare as numbers.
     QString Key(const TStudyInfo& study);
-    QString DateKey(const QString& date);  ///< the key of a date that is written for people
+    QString DateKey(const QString& date);  ///< the sort key of a date as the list shows it
 
 private:
     int m_column;

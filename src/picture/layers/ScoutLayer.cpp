@@ -11,8 +11,8 @@ namespace {
 
 const QColor ScoutColor(238, 127, 0);
 constexpr int crossGap = 10, border = 5;
-// Degrees between two images. At a smaller angle one lies along the other, like slices through a spinal disc
-// along axial ones, and its outline would only be a rectangle over the picture.
+// An angle between two images, in degrees. Up to it they are nearly parallel, and the outline of the other
+// image would only be a rectangle over the picture.
 constexpr double alongside = 30;
 
 // The longest line between two corners when all corners lie on it, within four pixels.
