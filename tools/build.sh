@@ -7,7 +7,7 @@ cd "$(dirname "$(readlink -f "$0")")/.."
 log=build/prepare.log
 free_for_packages=2000 # MB, downloads included
 free_for_build=3000
-unfit="][()&;'\"\`\$#|<>" # in a path; CMake's commands or the shell stumble over them
+unfit="][()&;'\"\`\$#|<>*?" # in a path; CMake's commands or the shell stumble over them
 
 fail() {
     printf '%s\n' "$@" >&2
@@ -69,6 +69,7 @@ fi
 if [ ! -f build/release/build.ninja ] || ! grep -sqxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/release/CMakeCache.txt; then
     [ "$(free_megabytes build)" -ge "$free_for_build" ] ||
         fail "The build needs $free_for_build MB; $PWD has $(free_megabytes build) MB."
+    rm -f build/release/build.ninja # it is written last, so an interrupted start begins here again
     cmake --fresh --preset release >>"$log" 2>&1 || fail "$(tail -n 20 "$log")" "The build could not be configured."
 fi
 cmake --build build/release "$@"
