@@ -35,6 +35,15 @@ protected:
         return uids.join("");
     }
 
+    /// The numbers of the studies that are found by this patient name.
+    QString withName(const char* typed) {
+        TStudyInfo filter;
+        filter.PatientName = typed;
+        QStringList found;
+        archive.connection.BuildAndRunFilterQuery(filter, found);
+        return numbers(found);
+    }
+
     TestArchive archive;
 };
 
@@ -130,11 +139,7 @@ TEST_F(Search, LettersOfEveryScriptAreFoundWithoutCase) {
                                                          {"сорок*", "5"},  {"*АННА", "5"},
                                                          {"m*r*r*", "4"},  {"muller*", "4"}};
     for (const auto& [typed, expected] : cases) {
-        TStudyInfo filter;
-        filter.PatientName = typed;
-        QStringList found;
-        archive.connection.BuildAndRunFilterQuery(filter, found);
-        EXPECT_EQ(numbers(found), expected) << typed;
+        EXPECT_EQ(withName(typed), expected) << typed;
     }
 }
 
@@ -153,10 +158,6 @@ TEST_F(Search, ANameIsFoundInEverySpelling) {
                                                          {"noe*", ""},          {"-*", ""},
                                                          {"*^noël*", "7"}};
     for (const auto& [typed, expected] : cases) {
-        TStudyInfo filter;
-        filter.PatientName = typed;
-        QStringList found;
-        archive.connection.BuildAndRunFilterQuery(filter, found);
-        EXPECT_EQ(numbers(found), expected) << typed;
+        EXPECT_EQ(withName(typed), expected) << typed;
     }
 }
