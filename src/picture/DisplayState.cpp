@@ -67,8 +67,8 @@ void placePicture(ViewState& next, const TdcmPRObj* recorded, DisplayMemory& mem
     const ViewGeometry geometry = GeometryOf(next, next.client);
     const QSize picture = geometry.turnedSize();
     if (!recorded && picture == memory.picture && next.data.SerInstUID == memory.series) return;
-    const Placement placed = PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, geometry,
-                                       {memory.picture, memory.forImage, memory.forceFit});
+    const Placement placed =
+        PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, geometry, memory.forceFit);
     next.fitInZoom = placed.fit;
     next.zoomPct = placed.zoomPct;
     next.position = placed.position;
@@ -192,7 +192,7 @@ ViewGeometry GeometryOf(const ViewState& state, QSize client) {
     double zoom =
         std::min(double(client.width()) / picture.width(), double(client.height()) / picture.height());
     QPointF position = CentredPosition(picture, zoom, client);
-    if (const Placement placed = PlaceArea(state.area, {}, geometry, {}); !placed.fit) {
+    if (const Placement placed = PlaceArea(state.area, {}, geometry); !placed.fit) {
         zoom = placed.zoomPct / 100.0;
         position = placed.position;
     } else if (!state.fitInZoom && !state.client.isEmpty()) {

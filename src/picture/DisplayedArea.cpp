@@ -75,25 +75,20 @@ PRArea AreaOf(const ViewGeometry& geometry, bool fit) {
 }
 
 Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present,
-                    const ViewGeometry& geometry, const AreaContext& context) {
+                    const ViewGeometry& geometry, bool forceFit) {
     const PRArea area = recorded.value_or(PRArea());
     const QSize picture = geometry.turnedSize(), client = geometry.clientSize();
     const bool isEmpty = area.topLeft.isNull() && area.bottomRight.isNull();
-    const bool changed = !context.previousPicture.isEmpty() && context.previousPicture != picture;
     const QRectF part = turnedPart(area, geometry);
     if (area.mode == PRArea::Magnify) {
         Placement result{false, withinLimits(area.magnification * 100), {}};
         const double zoom = result.zoomPct / 100.0;
         result.position = isEmpty ? CentredPosition(picture, zoom, client) : around(part, zoom, client);
-        if (changed && context.forImage) {
-            const QSize difference = context.previousPicture - picture;
-            result.position += QPointF(difference.width(), difference.height()) * zoom / 2;
-        }
         return result;
     }
     if (area.mode != PRArea::ScaleToFit) return present;
-    if ((changed && context.forImage) || isEmpty || isWhole(part, picture) || part.isEmpty()) {
-        if (!recorded && present.zoomPct == 100 && !context.forceFit)
+    if (isEmpty || isWhole(part, picture) || part.isEmpty()) {
+        if (!recorded && present.zoomPct == 100 && !forceFit)
             return {false, 100, CentredPosition(picture, 1, client)};
         const int percent = FittedZoomPct(picture, client);
         return {true, percent, CentredPosition(picture, percent / 100.0, client)};

@@ -25,14 +25,8 @@ QPointF KeptInView(QPointF position, QSize picture, double zoom, QSize client);
 /// What a presentation state records of the placement that the geometry shows.
 PRArea AreaOf(const ViewGeometry& geometry, bool fit);
 
-/// What else decides where PlaceArea puts a picture.
-struct AreaContext {
-    QSize previousPicture;  ///< size of the picture that was placed last, empty at first
-    bool forImage = false;  ///< the area is recorded for single images, not for the series
-    bool forceFit = true;   ///< false: a zoom of 100 % stays when the next image has no recorded area
-};
-
 /// Turns a recorded area, or none, back into a placement. `present` is the placement of the image before; the
-/// geometry tells size and turn of the picture.
+/// geometry tells size and turn of the picture. Without `forceFit` a zoom of 100 % stays when no area is
+/// recorded.
 Placement PlaceArea(const std::optional<PRArea>& recorded, const Placement& present,
-                    const ViewGeometry& geometry, const AreaContext& context);
+                    const ViewGeometry& geometry, bool forceFit = true);

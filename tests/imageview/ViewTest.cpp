@@ -337,6 +337,19 @@ TEST_F(ViewTest, ZoomAndPlaceComeBackWithTheImage) {
     EXPECT_TRUE(view.Display().FitInZoom());
 }
 
+TEST_F(ViewTest, AZoomedImageComesBackInItsPlaceAfterOneOfAnotherSize) {
+    Phantom small(Phantom::CT), large = small;
+    large.columns *= 2;
+    open(small);
+    ASSERT_TRUE(show(names[1]));
+    view.Display().SetScope(1);
+    view.Display().AdjustImageToZoomPct(300);
+    const double before = view.State().position.x();
+    ASSERT_TRUE(show(large.write(installation.path("large")).first()));
+    ASSERT_TRUE(show(names[1]));
+    EXPECT_NEAR(view.State().position.x(), before, 3);
+}
+
 TEST_F(ViewTest, AStoredStateRendersAsTheViewDid) {
     open(Phantom(Phantom::CT));
     ASSERT_TRUE(show(names[2]));

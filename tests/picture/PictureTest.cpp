@@ -180,15 +180,15 @@ TEST(DisplayedArea, ComesBackAsItWasRecorded) {
             const ViewGeometry geometry = geometryOf(shown, client, flip, degrees);
             const PRArea area = AreaOf(geometry, false);
             EXPECT_EQ(area.mode, PRArea::Magnify);
-            const Placement back = PlaceArea(area, {}, geometry, {});
+            const Placement back = PlaceArea(area, {}, geometry);
             EXPECT_FALSE(back.fit);
             EXPECT_EQ(back.zoomPct, 200);
             EXPECT_EQ(back.position, shown.position) << flip << degrees;
-            EXPECT_TRUE(PlaceArea(AreaOf(geometry, true), shown, geometry, {}).fit);
+            EXPECT_TRUE(PlaceArea(AreaOf(geometry, true), shown, geometry).fit);
 
             // The same part of the image after a turn: its middle stays in the middle.
             const ViewGeometry turned = geometryOf(shown, client, !flip, degrees + 90);
-            const Placement there = PlaceArea(area, {}, turned, {});
+            const Placement there = PlaceArea(area, {}, turned);
             const QPointF middle(client.width() / 2, client.height() / 2),
                 looked = geometry.imageFromScreen(middle),
                 found = geometryOf(there, client, !flip, degrees + 90).imageFromScreen(middle);
@@ -202,17 +202,17 @@ TEST(DisplayedArea, SurvivesDamagedStates) {
     PRArea area;
     area.mode = PRArea::Magnify;
     area.magnification = 1e9;
-    EXPECT_EQ(PlaceArea(area, {}, geometry, {}).zoomPct, 2000);
+    EXPECT_EQ(PlaceArea(area, {}, geometry).zoomPct, 2000);
     area = {};
     area.topLeft = area.bottomRight = {50, 50};  // an empty area counts as none
-    EXPECT_TRUE(PlaceArea(area, {}, geometry, {}).fit);
+    EXPECT_TRUE(PlaceArea(area, {}, geometry).fit);
 }
 
 TEST(DisplayedArea, AtFullSizeNothingRecordedMeansNoChange) {
     const Placement present{false, 100, {5, 5}};
     const ViewGeometry geometry = geometryOf(present, {700, 500});
-    EXPECT_TRUE(PlaceArea({}, present, geometry, {}).fit);
-    const Placement kept = PlaceArea({}, present, geometry, {{}, false, false});
+    EXPECT_TRUE(PlaceArea({}, present, geometry).fit);
+    const Placement kept = PlaceArea({}, present, geometry, false);
     EXPECT_FALSE(kept.fit);
     EXPECT_EQ(kept.position, QPointF(150, -50));
 }

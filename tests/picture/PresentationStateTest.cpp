@@ -371,7 +371,7 @@ TEST_F(PresentationState, AFittedSeriesShowsAllOfEachImage) {
 
     geometry.setImage({tall.columns, tall.rows}, {}, {});
     geometry.setClient({tall.columns, tall.rows});
-    const Placement placed = PlaceArea(state.GetFieldOfView(second), {}, geometry, {{}, false, false});
+    const Placement placed = PlaceArea(state.GetFieldOfView(second), {}, geometry, false);
     EXPECT_TRUE(placed.fit);
     const TdcmPRObj stored(Save(state));
     QStringList corners;
