@@ -35,10 +35,7 @@ ViewState stateLike(const ViewState& like, const FrameKey& key, const DisplayRul
 }  // namespace
 
 ViewState StateOfFile(const FrameKey& key, const DisplayRules& rules) {
-    ViewState like = rules.like;
-    like.rows = like.columns = 0;
-    like.tiles.clear();
-    return stateLike(like, key, rules);
+    return stateLike(rules.like.tiles.empty() ? rules.like : rules.like.tiles.front(), key, rules);
 }
 
 ViewState StateOfPage(const QList<FrameKey>& images, int first, const DisplayRules& rules) {

@@ -19,8 +19,8 @@ struct DisplayRules {
     QList<ViewMarks::Mark> marks;                       ///< measurements of all images
 };
 
-/// The state in which the view would show this image. Reads the file; any thread. Without a picture the
-/// state's image tells why.
+/// The state in which the view, or its first tile, would show this image. Reads the file; any thread. Without
+/// a picture the state's image tells why.
 ViewState StateOfFile(const FrameKey& key, const DisplayRules& rules);
 /// The state of a page: as many images as `rules.like` has tiles, from `first` (counted from 0) on; tiles
 /// beyond the last image stay empty. Without tiles the image `first` alone.

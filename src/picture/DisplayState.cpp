@@ -71,7 +71,7 @@ void placePicture(ViewState& next, const TdcmPRObj* recorded, DisplayMemory& mem
         PlaceArea(area, {next.fitInZoom, next.zoomPct, next.position}, geometry, memory.forceFit);
     next.fitInZoom = placed.fit;
     next.zoomPct = placed.zoomPct;
-    next.position = placed.position;
+    next.position = KeptInView(placed.position, picture, placed.zoomPct / 100.0, next.client);
     memory.picture = picture;
 }
 

@@ -26,13 +26,12 @@ QFont headerFont(double size, bool bold) {
     return font;
 }
 
-// The part of the picture that the viewer showed. Leaves out the empty space beside it, which depends on the
-// shape of the place.
-QRectF partOf(const std::optional<PRArea>& area, QSizeF picture) {
-    const QRectF whole(0, 0, 1, 1);
-    if (!area || picture.isEmpty()) return whole;
-    const QRectF shown = QRectF(area->topLeft, area->bottomRight) & QRectF(QPointF(), picture);
-    if (shown.width() < 1 || shown.height() < 1) return whole;
+// The part of the picture that the viewer shows, without the empty space beside it.
+QRectF partOf(const ViewState& state) {
+    if (state.fitInZoom) return {0, 0, 1, 1};
+    const ViewGeometry view = GeometryOf(state, state.client);
+    const QSizeF picture = view.turnedSize();
+    const QRectF shown = view.fov();
     return {shown.x() / picture.width(), shown.y() / picture.height(), shown.width() / picture.width(),
             shown.height() / picture.height()};
 }
@@ -104,18 +103,15 @@ void PageFrame::Paint(QPainter& painter, int images) const {
 // --- one place
 
 std::shared_ptr<const PageTile> PageTile::Load(const PrintEntry& entry, int number,
-                                               const DisplayRules& given) {
+                                               const DisplayRules& rules) {
     auto tile = std::make_shared<PageTile>();
     if (entry.isDocument) {
         tile->document = entry.document;
         tile->number = number;
         return tile;
     }
-    DisplayRules rules = given;
-    rules.like.client = {};  // without a size of the view, the recorded part is not fitted to the view
     tile->state = StateOfFile(entry.key, rules);
-    if (tile->HasImage())
-        tile->m_part = partOf(tile->state.area, GeometryOf(tile->state, {100, 100}).turnedSize());
+    if (tile->HasImage()) tile->m_part = partOf(tile->state);
     return tile;
 }
 

@@ -1,6 +1,12 @@
 #include <QFile>
+#include <QRandomGenerator>
 
 #include "PrintingInstallation.h"
+#include "picture/ViewDisplay.h"
+#include "picture/ViewSettings.h"
+#include "picture/pixels/ImageReader.h"
+#include "picture/states/PrivatePRContainer.h"
+#include "printing/PagePainter.h"
 #include "printing/PrintPages.h"
 
 namespace {
@@ -54,6 +60,61 @@ TEST_F(PrintPagesTest, ImagesOfTwoPatientsAreNeverPrintedWithoutNames) {
     EXPECT_EQ(Series(), (QStringList{material.shownSeries, material.studies[1].series[0].uid}))
         << "one series goes, not the selection";
     EXPECT_FALSE(pages.ShowsTexts(0));
+}
+
+// A picture is zoomed, moved, mirrored and turned in a view that changes its size. Another one of the series,
+// of another size, is shown alike.
+TEST_F(PrintPagesTest, WhatTheViewShowsFillsThePlaceOnThePage) {
+    Phantom other(Phantom::CT);
+    other.seriesUid = material.shownSeries;
+    other.columns = 30;
+    const LoadedImagePtr images[] = {
+        ImageReader().Read(material.shownImage),
+        ImageReader().Read({other.write(installation.path("other")).first(), 1})};
+    QRandomGenerator random(1);
+    const auto anySize = [&] { return QSize(random.bounded(100, 900), random.bounded(100, 900)); };
+    TprivatePRContainer states;
+    ViewSettings settings;
+    settings.PresState = &states;
+    ViewDisplay view(settings), tiled(settings);
+    tiled.SetClient({1000, 1000});
+    tiled.SetParts({&view}, {1, 1});
+    view.SetClient(anySize());
+    view.Show(images[0]);
+    const std::function<void()> changes[] = {[&] { view.SetFitInZoom(true); },
+                                             [&] { view.AdjustImageToZoomPct(random.bounded(20, 2000)); },
+                                             [&] {
+                                                 const QPointF wanted(random.bounded(64), random.bounded(48));
+                                                 view.MoveTo(view.State().position +
+                                                             QRectF(QPointF(), view.State().client).center() -
+                                                             view.Geometry().screenFromImage(wanted));
+                                                 view.StorePRDisplayedArea();
+                                             },
+                                             [&] { view.SetClient(anySize()); },
+                                             [&] { view.SetImageFlipRight(!view.ImageFlipRight()); },
+                                             [&] { view.SetImageFlipDown(!view.ImageFlipDown()); },
+                                             [&] { view.SetImageRotationAngle(random.bounded(8) * 45); }};
+    for (int i = 0; i < 300; ++i) {
+        changes[random.bounded(int(std::size(changes)))]();
+        ViewDisplay another(settings);
+        another.SetClient(view.State().client);
+        another.Show(images[1]);
+        for (const ViewDisplay* shown : {&view, &another}) {
+            const auto tile = PageTile::Load({shown->State().image->key, {}, {}, false, {}}, 0,
+                                             (i % 2 ? tiled : view).Rules());
+            const QSize place = anySize();
+            const ViewGeometry page = tile->Geometry(tile->Part({}), place, {}), &screen = shown->Geometry();
+            const QRectF seen = QRectF(screen.pictureRect()) & QRectF(QPointF(), screen.clientSize());
+            const QRectF printed(page.screenFromImage(screen.imageFromScreen(seen.topLeft())),
+                                 page.screenFromImage(screen.imageFromScreen(seen.bottomRight())));
+            const double pixel = 2 * page.zoom() + 2;
+            EXPECT_NEAR(printed.center().x(), place.width() / 2.0, pixel) << i;
+            EXPECT_NEAR(printed.center().y(), place.height() / 2.0, pixel) << i;
+            EXPECT_NEAR(std::min(place.width() - printed.width(), place.height() - printed.height()), 0,
+                        pixel)
+                << i;
+        }
+    }
 }
 
 TEST_F(PrintPagesTest, AMillimetreOfThePatientIsOneOnThePage) {
