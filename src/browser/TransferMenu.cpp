@@ -122,7 +122,10 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     TArrStudyInfo local;
     QMap<QString, TArrStudyInfo> remote;  // studies that are not here, by their archive
-    for (const TStudyInfo& study : studies) (study.Local ? local : remote[study.Server]).append(study);
+    for (TStudyInfo study : studies) {
+        if (study.Checked == TriStateCheck::Unchecked) study.Checked = TriStateCheck::Checked;
+        (study.Local ? local : remote[study.Server]).append(study);
+    }
     if (!local.isEmpty()) {
         const auto job = MakeSendJob(node);
         if (!job) return;

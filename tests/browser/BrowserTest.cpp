@@ -2305,8 +2305,15 @@ TEST_F(BrowserWithServer, WhatIsHereIsSentFromHere) {
     const auto received = [&] { return QDir(installation.path("target")).entryInfoList({"CT.*"}); };
     ASSERT_TRUE(until([&] { return received().size() == 5; }));
     ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
-    for (const QFileInfo& file : received())
+    for (const QFileInfo& file : received()) {
         EXPECT_EQ(TdcmHdrObj(file.filePath()).ReadTagValue(0x0010, 0x0010), "Anonymous");
+        QFile::remove(file.filePath());
+    }
+
+    // After a correction or an import the rows come from the database, without ticks.
+    TransferMenu::SendStudies({*Archive::Instance().Row(study)}, "Colleague", false);
+    EXPECT_TRUE(until([&] { return received().size() == 5; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
 }
 
 TEST_F(BrowserWithServer, AStudyThatWasRenumberedHereOpensAsWhatItIsNow) {

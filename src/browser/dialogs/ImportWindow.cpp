@@ -34,10 +34,7 @@ void send(TViewerForm* viewer, const ImportedObjects& objects, const QString& no
     }
     TArrStudyInfo studies;
     for (const QString& uid : objects.studies)
-        if (auto row = Archive::Instance().Row(uid)) {
-            row->Local = true;
-            studies << *row;
-        }
+        if (const auto row = Archive::Instance().Row(uid)) studies << *row;
     TransferMenu::SendStudies(studies, node, false);
 }
 
