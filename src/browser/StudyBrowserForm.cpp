@@ -586,9 +586,8 @@ bool TStudyBrowserForm::FormCloseQuery() {
     const auto before = sendingJobs();
     if (!MayStopWork()) return false;
     if (m_parts.viewer && !m_parts.viewer->MayEndProgram()) return false;
-    if (!ViewerIsShowing()) return true;
-    if (!m_parts.viewer->close()) return false;
-    // When the viewer closes, it sends new findings and pictures. These jobs must not be cut off either.
+    if (ViewerIsShowing() && !m_parts.viewer->close()) return false;
+    // The viewer has sent new findings and pictures. These jobs must not be cut off either.
     const auto now = sendingJobs();
     const bool hasBegun =
         std::any_of(now.begin(), now.end(), [&](const auto& job) { return !before.contains(job); });

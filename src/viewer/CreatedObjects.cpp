@@ -12,7 +12,9 @@
 CreatedObjects::CreatedObjects(TNyForm& window, StudyModel& studies) : m_window(window), m_studies(studies) {}
 
 void CreatedObjects::Add(const QString& file, const QString& studyUid) {
-    Add(file, m_studies.Study(m_studies.IndexOf(studyUid)));
+    TStudyInfo study = m_studies.Study(m_studies.IndexOf(studyUid));
+    study.StudyInstanceUID = studyUid;  // a closed study has no record there
+    Add(file, study);
 }
 
 void CreatedObjects::Add(const QString& file, const TStudyInfo& study) {

@@ -256,7 +256,9 @@ bool TViewerForm::MayLeaveStudies(const QString& reason) {
 }
 
 bool TViewerForm::MayEndProgram() {
-    return MayLeaveStudies() && m_d->work.MayEndProgram();
+    if (!MayLeaveStudies() || !m_d->work.MayEndProgram()) return false;
+    CheckAddedFiles();
+    return true;
 }
 
 bool TViewerForm::MayChange(const QStringList& studyUids) {

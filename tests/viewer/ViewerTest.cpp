@@ -507,11 +507,15 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
     form->CheckAddedFiles();
     EXPECT_EQ(answers.Asked().size(), 3);
+    form->ClearViewer();
+    form->AddCreatedObject("/tmp/c.dcm", local.StudyInstanceUID);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(answers.Asked().size(), 4) << "a picture was added to a study that is not open";
 
     Settings().NoUserCreatedObjectsAlert = true;
     form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
     form->CheckAddedFiles();
-    EXPECT_EQ(answers.Asked().size(), 3);
+    EXPECT_EQ(answers.Asked().size(), 4);
     EXPECT_TRUE(Parts().created.Files().isEmpty()) << "the next patient's objects would take it along";
 }
 
