@@ -172,10 +172,16 @@ bool holdsObjects(const QString& seriesFolder) {
 // Whether archive and image box name different patients. Also true when only one of them has a name, or only
 // one has an ID, since a correction can remove these or give them to an emergency patient. Another birth
 // date, or another ID for the same name, is no difference.
-bool isOthers(const PatientIdentity& row, const PatientIdentity& stored) {
-    return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
-           row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
-           Compare(row, stored) >= PatientMatch::Renamed;
+bool isOthers(const PatientIdentity& row, PatientIdentity stored) {
+    const auto differ = [&] {
+        return ComparableName(row.name).isEmpty() != ComparableName(stored.name).isEmpty() ||
+               row.id.trimmed().isEmpty() != stored.id.trimmed().isEmpty() ||
+               Compare(row, stored) >= PatientMatch::Renamed;
+    };
+    if (!differ()) return false;
+    // Archives leave out letters that their character set lacks: "UKASZ" for "ŁUKASZ".
+    stored.name.removeIf([](QChar letter) { return letter > QChar(0xFF); });
+    return differ();
 }
 
 }  // namespace

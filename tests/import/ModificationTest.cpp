@@ -458,6 +458,27 @@ TEST_F(Modification, AnArchivesRowTellsWhetherTheStudyIsAnothers) {
     }
 }
 
+TEST_F(Modification, LettersThatAnArchiveLacksMakeNoOtherPatient) {
+    const struct {
+        const char *stored, *ofArchive;
+        bool isOthers;
+    } names[] = {{"ŁUKASZ^ŻANETA", "UKASZ, ANETA", false},
+                 {"ŁUKASZ^ŻANETA", "LUKASZ, ZANETA", false},
+                 {"ŁUKASZ^ŻANETA", "HOLM, IDA", true},
+                 {"Иванова^Анна", "", false},
+                 {"Иванова^Анна", "HOLM, IDA", true}};
+    for (const auto& name : names) {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = QString::fromUtf8(name.stored);
+        phantom.slices = 1;
+        ImportFileToDatabase(phantom.write(installation.path("stored")).first(), false);
+        TStudyInfo ofArchive = Archive::Instance().Row(phantom.studyUid).value();
+        ofArchive.PatientName = name.ofArchive;
+        EXPECT_EQ(CorrectionNotes::Here().StoredAsOther(ofArchive).has_value(), name.isOthers)
+            << name.stored << ' ' << name.ofArchive;
+    }
+}
+
 // An emergency's images come without name or ID, which the archive may have got later.
 TEST_F(Modification, AnArchiveThatTellsMoreThanTheImagesNamesAnother) {
     for (const auto& [name, id] : {std::pair("", "NF1"), std::pair("Holm^Ida", "")}) {
