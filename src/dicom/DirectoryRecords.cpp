@@ -232,8 +232,7 @@ void DirectoryRecords::FillSeries(TdcmHdrObj& record) {
     if (IsEmpty({0x0020, 0x000E}))
         m_refuse(
             "Error in dataset: missing or emtpy SeriesInstanceUID. This is a Type I attribute in DICOMDIR. "
-            "Record "
-            "can not be added to DICOMDIR.");
+            "Record can not be added to DICOMDIR.");
     CopyOr(record, {0x0020, 0x0011}, "1", missing("SeriesNumber") + "Inventing number.");
 }
 
@@ -264,8 +263,7 @@ void DirectoryRecords::FillFileId(TdcmHdrObj& record, const QString& referencedF
     if (referencedFileId.isEmpty())
         m_refuse(
             "Error: empty ReferencedFileID value. DirectoryRecordType IMAGE must reference a file. Record "
-            "can not be "
-            "included to DICOMDIR.");
+            "can not be included to DICOMDIR.");
     // toUpper changes only the letters a to z, so the text stays UTF-8.
     const QByteArray id = referencedFileId.toUtf8().toUpper().replace('/', '\\');
     for (const QByteArray& component : id.split('\\'))

@@ -37,8 +37,7 @@ PipeAdvice AdviceFor(int error) {
         {85, {"The local device name is already in use.", {"1. -"}}},
         {1219,
          {"Multiple connections to a server or shared resource by the same user, using more than one user "
-          "name, are "
-          "not allowed.",
+          "name, are not allowed.",
           {"1. Disconnect everything that is connected to the server and try again."}}},
         {1231,
          {"The network location cannot be reached.",

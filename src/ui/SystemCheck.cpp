@@ -63,12 +63,10 @@ bool dateFormatComplies(const TNyInfo& info) {
     if (TryParseDateText(FormatSettings().DateToStr(today), read) && read == today) return true;
     const QString text = localized(info, "3",
                                    "The short date format set for your computer is not supported.%sWith the "
-                                   "currently chosen date format "
-                                   "the previous studies management will not work correctly.%sPlease change "
-                                   "the short date format in the "
-                                   "PC settings. We recommend a format that only uses numbers (no letters), "
-                                   "e.g. dd.MM.yyyy, MM/dd/yy or "
-                                   "yyyy-MM-dd.");
+                                   "currently chosen date format the previous studies management will not "
+                                   "work correctly.%sPlease change the short date format in the PC settings. "
+                                   "We recommend a format that only uses numbers (no letters), e.g. "
+                                   "dd.MM.yyyy, MM/dd/yy or yyyy-MM-dd.");
     return ShowMessage(nullptr, {.text = FillPlaceholders(text, {paragraph, paragraph}),
                                  .type = QMessageBox::Warning}) == QMessageBox::Ok;
 }

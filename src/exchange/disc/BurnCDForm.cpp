@@ -313,9 +313,8 @@ void TBurnCDForm::UpdateLanguage() {
          "CD-project creation aborted",
          "Error creating DICOMDIR. The DICOMDIR creation process failed because of DICOM-File incompliancy.",
          "Warning: inconsistent data. Different patient name attributes are used with the same patient ID. "
-         "Do you "
-         "really wish to proceed anyway? If so, a new patient ID / new patient IDs will be generated for the "
-         "inconsistent data.",
+         "Do you really wish to proceed anyway? If so, a new patient ID / new patient IDs will be generated "
+         "for the inconsistent data.",
          "Error: Communication with Robot Client failed!",
          "DICOMDIR - CD-Content mismatch! Some files could not be included into the DICOMDIR.",
          "Affected objects are:",
@@ -323,8 +322,7 @@ void TBurnCDForm::UpdateLanguage() {
          "DICOMDIR - CD-Content mismatch! Some files could not be copied to CD.",
          "An error occurred loading the Perrin.dll",
          "Attention: Cancelling the burning process will result in a corrupt medium. Are you sure that you "
-         "want to "
-         "terminate the burning process?",
+         "want to terminate the burning process?",
          "Failed to initialize drives. See process log for more information.",
          "Failed to burn data.",
          "The disc in this drive is already written.",

@@ -217,14 +217,11 @@ void TSendMailForm::UpdateLanguage() {
     Messages = LocalizeLines(
         objectName(), "Messages",
         {"WARNING: The email encryption and/or anonymization functions are disabled. Therefore, the selected "
-         "DICOM "
-         "objects cannot be sent safely. The unprotected sending of patient-related data may violate "
-         "existing data "
-         "protection laws. Do you wish to send the email(s) anyway?",
+         "DICOM objects cannot be sent safely. The unprotected sending of patient-related data may violate "
+         "existing data protection laws. Do you wish to send the email(s) anyway?",
          "WARNING: The selected data cannot be encrypted or anonymized as JPEG / non-DICOM objects. "
-         "Therefore, it "
-         "cannot be sent safely. The unprotected sending of patient-related data may violate existing data "
-         "protection laws. Do you wish to send the email(s) anyway?",
+         "Therefore, it cannot be sent safely. The unprotected sending of patient-related data may violate "
+         "existing data protection laws. Do you wish to send the email(s) anyway?",
          "Preparing", "Sending", "Downloading", "Sending to %s failed", "Yes", "No"});
     UpdateAttachmentInfo();
 }

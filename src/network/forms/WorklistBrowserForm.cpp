@@ -303,10 +303,9 @@ void TWorklistBrowserForm::SearchEnded(const TDCMNetClass& client, const TArrStu
     if (client.LastStatusFindSCUStudy() == 1) {
         const QString text = TNyLocalize::Localize(
             "20",
-            "The search request was cancelled because the set filter(s) could not be processed properly.%s"
-            "Possible reason: The entered filter criteria does not match the specific character set "
-            "specified "
-            "for this DICOM node.");
+            "The search request was cancelled because the set filter(s) could not be processed "
+            "properly.%sPossible reason: The entered filter criteria does not match the specific character "
+            "set specified for this DICOM node.");
         ShowMessage(
             this,
             {.text = QString(text).replace("%s", "\n\n"), .type = QMessageBox::Warning, .topMost = true});

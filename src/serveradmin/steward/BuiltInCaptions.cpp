@@ -129,8 +129,7 @@ const std::map<int, const char*>& BuiltInCaptions() {
         {3104, "Choose an overflow mode! (*)"},
         {3105,
          "Each start of the viewer deletes the studies that were received longer ago, with their reports, "
-         "read "
-         "or not. Locked studies stay. (*)"},
+         "read or not. Locked studies stay. (*)"},
         {4101, "Enable auto-routing (*)"},
         {4102, "Calling AE title (auto-routing) (*)"},
         {4103, "AE title of Tessaro (*)"},
