@@ -71,8 +71,7 @@ enum Text {
     BurnFailed,
     AlreadyWritten,
     OtherFolder,
-    AlreadyThere,
-    ChangedSince
+    AlreadyThere
 };
 
 int megabytes(qint64 bytes) {
@@ -327,9 +326,8 @@ void TBurnCDForm::UpdateLanguage() {
          "Failed to burn data.",
          "The disc in this drive is already written.",
          "This folder holds something else than a disc project. Please choose another name.",
-         "These studies are in the project already. They are not added again:",
-         "These studies have changed since they were put into the project, which keeps their older form. "
-         "Please create a new project for them:"});
+         "These studies are in the project already, as they were when they were added. If they have changed "
+         "since, please create a new project for them:"});
     FitColumns();
     UpdateSizes();
 }
@@ -592,13 +590,11 @@ void TBurnCDForm::ProjectEnded(const DiscOutcome& outcome, bool isLeaving, const
     else if (!outcome.notCopied.isEmpty())
         Tell(Messages[NotCopied], affected(outcome.notCopied));
     if (!outcome.notListed.isEmpty()) Tell(Messages[NotInDirectory], affected(outcome.notListed));
-    const auto name = [this](Text text, const QStringList& studies, QMessageBox::Icon type) {
-        if (studies.isEmpty()) return;
-        GetLogger()->Log(LOG_BASIC, exportSource, Messages[text] + ' ' + studies.join("; "));
-        ShowMessage(this, {.text = Messages[text], .details = studies.join('\n'), .type = type});
-    };
-    name(AlreadyThere, outcome.alreadyThere, QMessageBox::Information);
-    name(ChangedSince, outcome.changedSince, QMessageBox::Warning);
+    if (!outcome.alreadyThere.isEmpty()) {
+        GetLogger()->Log(LOG_BASIC, exportSource,
+                         Messages[AlreadyThere] + ' ' + outcome.alreadyThere.join("; "));
+        ShowMessage(this, {.text = Messages[AlreadyThere], .details = outcome.alreadyThere.join('\n')});
+    }
     if (!isWanted || outcome.isUnchanged) return m_burner->ReadMedium();
     if (GetInfo()->GetCDBurnSettings()->ShowMediaContent) {
         TMediumContentForm content(this);

@@ -192,22 +192,12 @@ DiscOutcome DiscProject::Create() {
 // Whether the extended project has this study already. Such a study is left out, since the DICOMDIR would
 // name its objects twice, or list a changed study beside its older form.
 bool DiscProject::IsThere(const TStudyInfo& study) {
-    const auto former = std::find_if(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
+    const bool isThere = std::any_of(m_former.cbegin(), m_former.cend(), [&](const TStudyInfo& other) {
         return other.StudyInstanceUID == study.StudyInstanceUID;
     });
-    if (former == m_former.cend()) return false;
-    QHash<QString, QString> copies;
-    for (const TSeriesInfo& series : former->Series)
-        for (const TImageInfo& image : series.Images) copies.insert(image.SopInstUID, image.ImgFilename);
-    const auto isCopied = [&](const TImageInfo& image) {
-        const QFileInfo copy(copies.value(image.SopInstUID));
-        return copy.exists() && QFileInfo(image.ImgFilename).lastModified() <= copy.lastModified();
-    };
-    const bool isSame = std::all_of(study.Series.begin(), study.Series.end(), [&](const TSeriesInfo& series) {
-        return std::all_of(series.Images.begin(), series.Images.end(), isCopied);
-    });
-    (isSame ? m_outcome.alreadyThere : m_outcome.changedSince)
-        << ShownName(study.PatientName) + ", " + study.StudyDate + ' ' + study.StudyDescription;
+    if (!isThere) return false;
+    m_outcome.alreadyThere << ShownName(study.PatientName) + ", " + study.StudyDate + ' ' +
+                                  study.StudyDescription;
     for (const TSeriesInfo& series : study.Series)
         for (const TImageInfo& image : series.Images) Step(framesOf(image) * (m_order.withPages ? 2 : 1));
     return true;

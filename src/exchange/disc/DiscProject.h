@@ -37,7 +37,6 @@ struct DiscOutcome {
     QStringList notListed{};     ///< objects on the disc that are not in its DICOMDIR
     QStringList notCopied{};     ///< objects that are not on the disc, also because their files are damaged
     QStringList alreadyThere{};  ///< studies left out, since the extended project has them
-    QStringList changedSince{};  ///< studies left out, of which the project has an older form
     bool isUnchanged = false;    ///< nothing was left to be put into the project
     QStringList content{};       ///< what the disc holds, by study, as text for the user
 };

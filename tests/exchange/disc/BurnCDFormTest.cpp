@@ -175,7 +175,7 @@ TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
     EXPECT_FALSE(QFile::exists(root + "DICOM/S00002")) << "not wanted";
     answers.Use(name("knee: left/")).Press(QMessageBox::Yes);
     Run("btnProject");
-    EXPECT_EQ(answers.Asked().last(), "These studies are in the project already. They are not added again:");
+    EXPECT_TRUE(answers.Asked().last().startsWith("These studies are in the project already, as they were"));
     EXPECT_FALSE(QFile::exists(root + "DICOM/S00002"));
 
     Phantom other(Phantom::MR);

@@ -297,7 +297,7 @@ TEST_F(DiscProjectTest, WhatAKilledRunHasLeftIsNoPartOfTheNext) {
     EXPECT_FALSE(QFile::exists(order.root + ".arrived"));
 }
 
-TEST_F(DiscProjectTest, AStudyIsNotAddedTwice) {
+TEST_F(DiscProjectTest, AStudyIsNotAddedTwiceWhateverHasChangedSince) {
     const Phantom ct(Phantom::CT);
     const TStudyInfo row = archive.Add(ct);
     DiscOrder order = Order({row});
@@ -307,6 +307,7 @@ TEST_F(DiscProjectTest, AStudyIsNotAddedTwice) {
     DiscOutcome outcome = Create(order);
     EXPECT_TRUE(outcome.isUnchanged);
     EXPECT_EQ(outcome.alreadyThere.size(), 1);
+    EXPECT_EQ(filesBelow(order.root), before);
 
     Phantom more(Phantom::CT);
     more.studyUid = ct.studyUid;
@@ -314,8 +315,8 @@ TEST_F(DiscProjectTest, AStudyIsNotAddedTwice) {
     DiscOrder changed = Order({archive.Add(more)});
     changed.isExtended = true;
     outcome = Create(changed);
-    EXPECT_TRUE(outcome.isUnchanged && outcome.alreadyThere.isEmpty());
-    EXPECT_EQ(outcome.changedSince.size(), 1);
+    EXPECT_TRUE(outcome.isUnchanged);
+    EXPECT_EQ(outcome.alreadyThere.size(), 1);
     EXPECT_EQ(filesBelow(order.root), before);
 }
 
