@@ -42,7 +42,7 @@ QString GetCompressionString(const TMailSettings& settings) {
     const QStringList strengths{"Light (lossless)", "Medium (lossy)", "Strong (lossy)"};
     const int strength = (type - 1) % 3;
     const QString text = TNyLocalize::Localize(
-        "MailSettingsForm", QStringLiteral("MailSettingsForm.Localize.Lines[%1]").arg(strength + 2),
+        "MailSettingsForm", QStringLiteral("MailSettingsForm.Localize.lines[%1]").arg(strength + 2),
         strengths[strength]);
     return type > 3 ? "J2k " + text : text;
 }

@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "UiInstallation.h"
+#include "platform/Folders.h"
 #include "ui/Busy.h"
 #include "ui/Desktop.h"
 #include "ui/FileDialogs.h"
@@ -18,6 +19,7 @@
 #include "ui/dialogs/EnterPwdDialog.h"
 #include "ui/dialogs/ExportDialog.h"
 #include "ui/dialogs/LightBoxForm.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -212,6 +214,10 @@ TEST_F(Dialogs, CompressionOfMails) {
         settings.CompressionType = type;
         EXPECT_EQ(GetCompressionString(settings), text);
     }
+    settings.CompressionType = "2";
+    ASSERT_TRUE(ReadLanguageIni(Folders::languages() + "Deutsch.ini"));
+    EXPECT_EQ(GetCompressionString(settings), "Mittel (verlustbehaftet)");
+    ForgetLanguage();
     settings.UseJpegCompression = false;
     settings.CompressionType = "1";
     EXPECT_EQ(GetCompressionString(settings), "");

@@ -136,14 +136,6 @@ void TMailSettingsForm::Connect() {
         });
 }
 
-QString TMailSettingsForm::GetCompressionString(const TMailSettings& settings) {
-    if (!settings.UseJpegCompression) return {};
-    const int number = settings.CompressionType.toInt();
-    if (number < 1 || number > 6) return {};
-    const QString level = LocalizeLines("MailSettingsForm", "Localize", english)[Light + (number - 1) % 3];
-    return number > 3 ? "J2k " + level : level;
-}
-
 void TMailSettingsForm::UpdateLanguage() {
     TNyCustomForm::UpdateLanguage();
     Localize = LocalizeLines(objectName(), "Localize", english);

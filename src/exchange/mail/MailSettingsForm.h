@@ -8,16 +8,12 @@ class QCheckBox;
 class QLabel;
 class QLineEdit;
 class QRadioButton;
-struct TMailSettings;
 
 /// Edits how studies are mailed: pseudonyms, compression, scrambling, archive and passwords.
 class TMailSettingsForm : public TNyCustomForm {
     Q_OBJECT
 public:
     explicit TMailSettingsForm(QWidget* AOwner = nullptr);
-
-    /// "J2k Light (lossless)", "Medium (lossy)": the chosen compression; empty for none.
-    static QString GetCompressionString(const TMailSettings& settings);
 
     void UpdateLanguage() override;
     void done(int result) override;

@@ -19,6 +19,7 @@
 #include "exchange/mail/MailSettingsForm.h"
 #include "picture/StudyCaption.h"
 #include "ui/Busy.h"
+#include "ui/Desktop.h"
 #include "ui/DialogParts.h"
 #include "ui/MessageDialog.h"
 #include "ui/controls/TextEdit.h"
@@ -273,7 +274,7 @@ void TSendMailForm::UpdateAttachmentInfo() {
             Messages[Yes] + ", " +
             TNyLocalize::Localize("MailBurntIn", "but not what is written in the pictures"));
     QStringList compression;
-    if (isDicom) compression << TMailSettingsForm::GetCompressionString(settings);
+    if (isDicom) compression << GetCompressionString(settings);
     if (settings.UseZIPCompression) compression << "ZIP";
     compression.removeAll(QString());
     m_compression->setText(compression.isEmpty() ? Messages[No] : compression.join(" + "));
