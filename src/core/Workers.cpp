@@ -10,6 +10,8 @@ std::atomic<bool> isEnding = false;
 QThreadPool& Workers() {
     static QThreadPool pool;
     static const bool isAwaited = [] {
+        // The library for mails reads addresses by recursion, and a sender can nest them as he likes.
+        pool.setStackSize(128 << 20);
         qAddPostRoutine(EndWorkers);
         return true;
     }();

@@ -7,6 +7,7 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/Workers.h"
 #include "exchange/mail/MailMessage.h"
 #include "support/FileContent.h"
 #include "support/TestInstallation.h"
@@ -91,6 +92,14 @@ TEST(MailMessage, HostileNamesStayInTheFolder) {
     QStringList outside = filesBelow(installation.path());
     outside.removeIf([](const QString& file) { return file.startsWith("in/"); });
     EXPECT_EQ(outside, QStringList("mail.eml"));
+}
+
+TEST(MailMessage, AddressesMayBeNestedAsDeepAsServersLetThem) {
+    const QByteArray head = "Subject: x\r\nTo: " + QByteArray("a:").repeated(500'000) + "\r\n\r\n";
+    QString subject;
+    Workers().start([&] { subject = ReadMailHead(head).subject; });
+    Workers().waitForDone();
+    EXPECT_EQ(subject, "x");
 }
 
 TEST(MailMessage, TextIsFoundWhereverItStands) {
