@@ -326,6 +326,7 @@ void TDIFrameCustom::ClearInputMaskContent() {
     cbModality->setEditText("OT");
     dtpBirth->clear();
     cbSex->setCurrentIndex(0);
+    SetStudyDate(QDate::currentDate());
     FStudyTime.clear();
     m_nameAsSet = {};
     TextsAreGiven();

@@ -283,6 +283,7 @@ void TImport2DcmForm::ImportEnded() {
 void TImport2DcmForm::NextStudy() {
     m_isStored = false;
     FDIFrame->SwitchStudyLevelTags(true);
+    FDIFrame->SetStudyDate(QDate::currentDate());
     FDIFrame->FStudyTime.clear();
     for (QLineEdit* edit : {FDIFrame->edAccession, FDIFrame->edReferringPhys, FDIFrame->edStudyDescription})
         edit->clear();

@@ -165,6 +165,13 @@ TEST_F(ImportFormTest, PicturesOfTheNextDayGetItsDate) {
     form->TakeCall(order);
     form->show();
     EXPECT_EQ(fields->StudyDate(), yesterday) << "a study keeps its own";
+
+    form->findChild<QPushButton*>("btnClear")->click();
+    EXPECT_EQ(fields->StudyDate(), QDate::currentDate());
+    fields->SetStudyDate(yesterday);
+    Open({Picture("a.jpg")}, 1);
+    Import(TImportInfoDialog::NextStudy);
+    EXPECT_EQ(fields->StudyDate(), QDate::currentDate());
 }
 
 TEST_F(ImportFormTest, PicturesThatComeOneByOneOpenTheWindowTogether) {
