@@ -1,8 +1,5 @@
 #include "browser/JobTexts.h"
 
-#include <algorithm>
-
-#include "core/Config.h"
 #include "database/Archive.h"
 #include "database/ImageBox.h"
 #include "dicom/PersonNames.h"
@@ -17,14 +14,6 @@ QString patientOfFile(const QString& file) {
     const QString study = Archive::Instance().Box().uidsOf(file).study;
     const auto row = Archive::Instance().Row(study);
     return row ? row->PatientName : QString();
-}
-
-// The name in the settings of the node with this title, since a move names its target by title only.
-QString nameOfTitle(const QString& title) {
-    const auto& nodes = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->DicomNodes;
-    const auto found =
-        std::find_if(nodes.begin(), nodes.end(), [&](const auto& node) { return node->AETitle == title; });
-    return found == nodes.end() ? title : (*found)->Name;
 }
 
 }  // namespace
@@ -42,7 +31,7 @@ QString JobPatients(const TDCMNetThrdClass& job) {
 }
 
 QString JobNode(const TDCMNetThrdClass& job) {
-    if (job.ProcessType == TDCMNetThrdClass::Move) return nameOfTitle(job.DestinationAET.trimmed());
+    if (job.ProcessType == TDCMNetThrdClass::Move) return job.DestinationAlias;
     if (!job.ServerAlias.isEmpty()) return job.ServerAlias;
     const TArrStudyInfo& studies = job.StudyInfoArray();
     return studies.isEmpty() || studies.first().Server.isEmpty() ? job.RemoteAET().trimmed()

@@ -147,6 +147,7 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
         job->SetRemoteAET(first.ServerAET);
         job->SetLocalAET(GetCallingAETitle());
         job->DestinationAET = target->AETitle;
+        job->DestinationAlias = node;
         job->SetStudyInfoArray(rows);
         TDcmNetThreadHandler::Instance().Add(job);
     }

@@ -1,5 +1,6 @@
 #include "network/DCMNetThrdClass.h"
 
+#include "core/Config.h"
 #include "dicom/Uids.h"
 #include "network/JobRun.h"
 
@@ -76,6 +77,7 @@ std::shared_ptr<TDCMNetThrdClass> TDCMNetThrdClass::Again() const {
     job->Port = Port;
     job->ServerAlias = ServerAlias;
     job->DestinationAET = DestinationAET;
+    job->DestinationAlias = DestinationAlias;
     job->StudyInstanceUID = StudyInstanceUID;
     job->DatabasePath = DatabasePath;
     job->ListedFiles = ListedFiles;
@@ -89,6 +91,22 @@ std::shared_ptr<TDCMNetThrdClass> TDCMNetThrdClass::Again() const {
     job->SetRemoteAET(RemoteAET());
     job->FStudyInfoArray = FStudyInfoArray;
     job->FFilenames = FFilenames;
+
+    const TDicomSettings* settings = TConfig::GetInstance()->GetInfo()->GetDicomSettings();
+    if (const TDNode* node = settings->GetDicomNode(ServerAlias)) {
+        job->IP = node->IP;
+        job->Port = node->Port;
+        job->SetRemoteAET(node->AETitle);
+        job->PreferredTransferSyntax = node->TransferSyntax;
+    }
+    if (const TDNode* target = settings->GetDicomNode(DestinationAlias))
+        job->DestinationAET = target->AETitle;
+    for (TStudyInfo& row : job->FStudyInfoArray)
+        if (const TDNode* node = settings->GetDicomNode(row.Server)) {
+            row.ServerIP = node->IP;
+            row.ServerPort = node->Port;
+            row.ServerAET = node->AETitle;
+        }
     return job;
 }
 

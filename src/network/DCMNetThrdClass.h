@@ -48,9 +48,10 @@ public:
     ~TDCMNetThrdClass() override;
 
     int ProcessType = Retrieve;
-    QString IP, Port;        ///< address of the node; a retrieve takes it from its rows
-    QString ServerAlias;     ///< the node's name for people
-    QString DestinationAET;  ///< the title that a retrieve or move sends to; empty: the calling title
+    QString IP, Port;          ///< address of the node; a retrieve takes it from its rows
+    QString ServerAlias;       ///< the node's name for people
+    QString DestinationAET;    ///< the title that a retrieve or move sends to; empty: the calling title
+    QString DestinationAlias;  ///< the name for people of the node that a move sends to
     QString StudyInstanceUID;
     QString DatabasePath;  ///< the image box, for a send of rows
     /// The files of the rows to send, as the database lists them. A missing one is reported as a failure.
@@ -108,7 +109,8 @@ public:
     bool IsSilent() const { return m_isSilent; }
     QList<TJobFailure> Failures() const;
 
-    /// A new job with the same rows, files and settings, but without the owner's handlers.
+    /// A new job with the same rows, files and settings, but without the owner's handlers. Its nodes are as
+    /// the settings have them now, since a wrong address can have been corrected.
     std::shared_ptr<TDCMNetThrdClass> Again() const;
 
     /// Stops the job: the request under way is cancelled, no other begins.

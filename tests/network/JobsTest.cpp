@@ -101,6 +101,39 @@ TEST_F(JobsTest, ARetrieveSaysWhichStudyIsMissing) {
     }
 }
 
+TEST_F(JobsTest, ARepeatedJobGoesToTheNodesAsTheyWereCorrected) {
+    AnsweringPeer peer;
+    peer.setMovedImages(1);
+    const FreePort wrong;
+    TNyInfo& info = *TConfig::GetInstance()->GetInfo();
+    info.InitializeObject();
+    for (const int kind : {TDCMNetThrdClass::Retrieve, TDCMNetThrdClass::Move}) {
+        info.GetDicomSettings()->DicomNodes.clear();
+        const Job job = MakeJob(kind, wrong);
+        job->DestinationAET = "REDING";
+        job->DestinationAlias = "Reading room";
+        job->SetStudyInfoArray({Row("1.2.3", wrong)});
+        queue.Add(job);
+        ASSERT_TRUE(WaitForEnd(job));
+        EXPECT_FALSE(job->Success());
+
+        for (const auto& [name, title] : {std::pair("Night archive", "NIGHT"), {"Reading room", "READING"}}) {
+            auto node = std::make_unique<TDNode>();
+            node->Name = name;
+            node->AETitle = title;
+            node->IP = "127.0.0.1";
+            node->Port = QString::number(peer.port());
+            info.GetDicomSettings()->DicomNodes.push_back(std::move(node));
+        }
+        const Job again = job->Again();
+        queue.Add(again);
+        ASSERT_TRUE(WaitForEnd(again));
+        EXPECT_TRUE(again->Success()) << kind;
+        EXPECT_EQ(again->RemoteAET().trimmed(), "NIGHT");
+        EXPECT_EQ(peer.moveDestination(), "READING");
+    }
+}
+
 TEST_F(JobsTest, TickedSeriesAreMovedAlone) {
     AnsweringPeer peer;
     peer.setMovedImages(1);
