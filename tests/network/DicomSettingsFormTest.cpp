@@ -187,7 +187,10 @@ TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {
     EXPECT_TRUE(answers.Asked().isEmpty()) << "the window does not wait";
     EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 1; }, 60000));
     EXPECT_EQ(answers.Asked().value(0), "Success!");
-    ClickCell(form, 1, 0);
+    auto* grid = Find<QTableView>(form, "DicomNodeGrid");
+    grid->setFocus();
+    QTest::keyClick(grid, Qt::Key_Down);
+    QTest::keyClick(grid, Qt::Key_Space);
     EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }, 60000));
     EXPECT_EQ(answers.Asked().value(1), "Failed!");
 }

@@ -1,9 +1,5 @@
 #include "network/forms/NodeModel.h"
 
-#include <QPainter>
-
-#include "ui/Styles.h"
-
 void NodeModel::SetRows(const QList<NodeRow>& rows) {
     beginResetModel();
     m_rows = rows;
@@ -63,35 +59,4 @@ Qt::ItemFlags NodeModel::flags(const QModelIndex& index) const {
     Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsDropEnabled;
     if (index.isValid() && index.column() > 0) flags |= Qt::ItemIsDragEnabled;
     return flags;
-}
-
-void EchoDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option,
-                         const QModelIndex& index) const {
-    QStyleOptionViewItem row = option;
-    initStyleOption(&row, index);
-    row.text.clear();
-    row.state &= ~QStyle::State_HasFocus;
-    row.widget->style()->drawControl(QStyle::CE_ItemViewItem, &row, painter, row.widget);
-
-    const StyleColors& colors = StyleColors::Current();
-    const QColor blue(166, 202, 240);
-    painter->save();
-    painter->setRenderHint(QPainter::Antialiasing);
-    painter->setPen(colors.BevelLight);
-    painter->setBrush(colors.IsDark() ? colors.Button : blue);
-    const QRectF frame = QRectF(option.rect).adjusted(6.5, 3.5, -6.5, -3.5);
-    painter->drawRoundedRect(frame, 3, 3);
-    QFont font = option.font;
-    font.setBold(true);
-    painter->setFont(font);
-    painter->setPen(colors.IsDark() ? blue : QColor(20, 20, 20));
-    painter->drawText(frame, Qt::AlignCenter, index.data().toString());
-    painter->restore();
-}
-
-QSize EchoDelegate::sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const {
-    QFont font = option.font;
-    font.setBold(true);
-    return {QFontMetrics(font).horizontalAdvance(index.data().toString()) + 40,
-            QStyledItemDelegate::sizeHint(option, index).height()};
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QAbstractTableModel>
-#include <QStyledItemDelegate>
 #include <array>
 
 /// A node or printer as the dialog edits it. What First, Second and Third mean depends on the page.
@@ -44,13 +43,4 @@ private:
     QList<NodeRow> m_rows;
     QStringList m_headers;
     int m_tested = -1;
-};
-
-/// Draws the test of a row as a small button.
-class EchoDelegate : public QStyledItemDelegate {
-public:
-    using QStyledItemDelegate::QStyledItemDelegate;
-    void paint(QPainter* painter, const QStyleOptionViewItem& option,
-               const QModelIndex& index) const override;
-    QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
 };

@@ -12,6 +12,7 @@
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
+#include "ui/controls/CellButtonDelegate.h"
 #include "ui/language/Language.h"
 
 // A table whose rows are put into another order with the mouse.
@@ -23,7 +24,6 @@ public:
         SetUpTable(this);
         setSelectionMode(SingleSelection);
         setProperty("framed", true);
-        setItemDelegateForColumn(0, new EchoDelegate(this));
         setDragDropMode(InternalMove);
         setDragDropOverwriteMode(true);
         setWordWrap(false);
@@ -82,8 +82,9 @@ NodePage::NodePage(const QString& gridName, const QString& prefix, const std::ar
     connect(btnDelete, &QPushButton::clicked, this, &NodePage::btnDeleteClick);
     connect(btnClear, &QPushButton::clicked, this, &NodePage::ClearFields);
     connect(m_grid->selectionModel(), &QItemSelectionModel::selectionChanged, this, &NodePage::SelectRow);
-    connect(m_grid, &QTableView::clicked, this, [this](const QModelIndex& cell) {
-        if (cell.column() > 0) return;
+    auto* tests = new TCellButtonDelegate(m_grid);
+    m_grid->setItemDelegateForColumn(0, tests);
+    connect(tests, &TCellButtonDelegate::Clicked, this, [this](const QModelIndex& cell) {
         if (cell.row() == m_model->Tested()) {
             emit EchoCancelled();
             return EchoEnded();
