@@ -152,6 +152,13 @@ TEST_F(DicomSettingsFormTest, WhatIsTypedIsSavedOrSaysWhyNot) {
     save->click();
     EXPECT_EQ(SavedNames(), QStringList("Renamed")) << "a corrected name makes no second node";
     form.show();
+    ClickCell(page, 0, 1);
+    Type(page, "edDicomName", "Second");
+    Type(page, "edDicomAET", "SECOND");
+    save->click();
+    EXPECT_EQ(SavedNames(), QStringList({"Renamed", "Second"})) << "typed over the first, which stays";
+    EXPECT_EQ(Info()->GetDicomSettings()->GetDicomNode("Renamed")->AETitle, "FIRST");
+    form.show();
     Type(page, "edDicomName", "Renamed");
     for (const char* field : {"edDicomAET", "edDicomIP", "edDicomPort"}) Type(page, field, "1");
     EXPECT_TRUE(says("There is already an entry of this name."));

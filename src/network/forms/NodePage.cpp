@@ -254,10 +254,16 @@ void NodePage::btnDeleteClick() {
 }
 
 bool NodePage::TakePendingEntry() {
-    if (btnChange->isEnabled())
-        btnChangeClick();
-    else if (btnAdd->isEnabled())
+    const int selected = SelectedIndex();
+    const NodeRow entry = Entry();
+    // With a new name and another title, address or port, a second node was typed over the selected one.
+    const bool isSecond = selected < 0 || entry[NodeRow::AETitle] != Rows()[selected][NodeRow::AETitle] ||
+                          entry[NodeRow::IP] != Rows()[selected][NodeRow::IP] ||
+                          entry[NodeRow::Port] != Rows()[selected][NodeRow::Port];
+    if (btnAdd->isEnabled() && isSecond)
         btnAddClick();
+    else if (btnChange->isEnabled())
+        btnChangeClick();
     if (m_problem->text().isEmpty()) return true;
     Mark(m_problem, "kind", "danger");
     FocusName();
