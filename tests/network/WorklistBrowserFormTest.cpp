@@ -68,7 +68,8 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     chkTo->setChecked(false);
     form.show();
     EXPECT_EQ(form.SelectedWorklistStudy().PatientName, "");
-    EXPECT_FALSE(Find<QPushButton>(form, "btnOK")->isEnabled()) << "the list still has the order of another";
+    EXPECT_EQ(list->model()->rowCount(), 0) << "the hospital can have corrected the orders since";
+    EXPECT_FALSE(Find<QPushButton>(form, "btnOK")->isEnabled());
     ASSERT_TRUE(search());
     EXPECT_FALSE(list->model()->index(0, 2).data(Qt::ForegroundRole).isValid());
     EXPECT_TRUE(list->model()->index(1, 2).data(Qt::ForegroundRole).isValid()) << "taken before: grey";

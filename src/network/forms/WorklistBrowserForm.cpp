@@ -189,7 +189,8 @@ void TWorklistBrowserForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
         PlaceColumns();
         m_selected.Clear();
-        vstWorklist->selectionModel()->clear();
+        m_model->SetRows({});
+        Tell({});
         for (QLineEdit* edit : {edPatientName, edPatientID, edAccessionNo}) edit->clear();
         if (!cbModality->currentText().isEmpty() || chkFrom->isChecked() || chkTo->isChecked())
             btnSearchClick();
