@@ -326,13 +326,6 @@ QStringList Archive::Enter(const QList<PlacedFile>& files) {
     return sources;
 }
 
-bool Archive::Renew(const QString& studyUid, const QList<PlacedFile>& objects) {
-    return Changes("Renew", studyUid, [&](TSQLiteAdapter& database) {
-        database.Connection().RenewStudy(studyUid, objects);
-        return true;
-    });
-}
-
 bool Archive::Replace(const QStringList& sopUids, const QList<PlacedFile>& files) {
     return m_database && ReplaceRows(sopUids, files);
 }

@@ -59,8 +59,6 @@ public:
     // Taking in. PlaceFile comes first, in a worker
     /// Enters the rows of placed files. Returns the sources that were not stored.
     QStringList Enter(const QList<PlacedFile>& files);
-    /// Makes a study's rows anew after its files have changed in place. Marks and registration day stay.
-    bool Renew(const QString& studyUid, const QList<PlacedFile>& objects);
     /// Deletes the rows of these images and enters those of the files, all or none, after studies were
     /// corrected, divided or joined. Studies keep their marks; a new study gets the marks of the study that
     /// its images come from. Files stay where they are.

@@ -160,13 +160,11 @@ TEST_F(ArchiveDoor, ACorrectedStudyShowsItsNewTextsAndKeepsItsMarks) {
     QStringList told;
     QObject::connect(&archive.Notices(), &StudyNotices::changed,
                      [&](const QString& study) { told << study; });
-    for (int way : {1, 2}) {
-        corrected.StudyDescription = QString::number(way);
-        const bool done = way == 1 ? archive.Renew(one, {placed(corrected)})
-                                   : archive.Replace({TestArchive::sopUid(1, 1, 1)}, {placed(corrected)});
-        ASSERT_TRUE(done);
+    for (const char* description : {"Knee", "Left knee"}) {
+        corrected.StudyDescription = description;
+        ASSERT_TRUE(archive.Replace({TestArchive::sopUid(1, 1, 1)}, {placed(corrected)}));
         const TStudyInfo row = *archive.Row(one);
-        EXPECT_EQ(row.PatientName + row.StudyDescription, "Roe, Jane" + QString::number(way));
+        EXPECT_EQ(row.PatientName + row.StudyDescription, QString("Roe, Jane") + description);
         EXPECT_TRUE(row.Locked);
     }
     EXPECT_EQ(told, QStringList({one, one}));

@@ -139,12 +139,6 @@ int JobTableModel::JobId(const QModelIndex& index) const {
     return index.isValid() ? m_rows[index.row()].id : 0;
 }
 
-QModelIndex JobTableModel::IndexOf(int jobId) const {
-    for (int row = 1; row < m_rows.size(); ++row)
-        if (m_rows[row].id == jobId) return index(row, 0);
-    return {};
-}
-
 int JobTableModel::rowCount(const QModelIndex& parent) const {
     return parent.isValid() ? 0 : int(m_rows.size());
 }

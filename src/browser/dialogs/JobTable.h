@@ -42,7 +42,6 @@ public:
     void SetServerRunning(bool running);
     /// The job's number; 0 for the server and for an invalid index.
     int JobId(const QModelIndex& index) const;
-    QModelIndex IndexOf(int jobId) const;
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;

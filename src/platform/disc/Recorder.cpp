@@ -110,12 +110,6 @@ std::vector<std::shared_ptr<Recorder>> Recorder::all() {
     return recorders;
 }
 
-std::shared_ptr<Recorder> Recorder::find(const std::string& id) {
-    for (std::shared_ptr<Recorder>& recorder : all())
-        if (recorder->id() == id) return std::move(recorder);
-    return nullptr;
-}
-
 std::vector<std::string> Recorder::volumePaths() const {
     std::vector<std::string> paths{m_path};
     if (m_letter) paths.push_back({m_letter, ':', '\\'});

@@ -16,8 +16,6 @@ class Recorder {
 public:
     /// The drives of the computer by their number, behind them the folders that stand for one (FileRecorder).
     static std::vector<std::shared_ptr<Recorder>> all();
-    /// The recorder with this id() at this moment, or null.
-    static std::shared_ptr<Recorder> find(const std::string& id);
 
     Recorder(std::string path, char letter) : m_path(std::move(path)), m_letter(letter) {}
     virtual ~Recorder() = default;

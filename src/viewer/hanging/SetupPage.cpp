@@ -158,10 +158,6 @@ void SetupPage::ShowDescription(const QString& description) {
     m_description->setText(QString(description).replace(",", ", "));
 }
 
-QWidget* SetupPage::FirstField() const {
-    return cbProtocols;
-}
-
 // Adds the typed text in the form that series descriptions have in protocols, since it would not be found
 // otherwise.
 void SetupPage::PlusBtn1Click() {

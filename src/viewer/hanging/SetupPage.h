@@ -22,7 +22,6 @@ public:
     QStringList TakeSubStrings();
     QStringList SubStrings() const;
     void ShowDescription(const QString& description);  ///< text below "This study counts as"
-    QWidget* FirstField() const;
 
 signals:
     void DeleteWanted(const StoredProtocol& protocol);
