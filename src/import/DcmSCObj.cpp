@@ -150,6 +150,7 @@ bool CreateDcmImage(const QImage& picture, TSCType type, const TStudyInfo& study
         dataset.AddTagUnicode(Tag::SeriesDescription, place.seriesDescription, "ISO_IR 192");
     }
     if (place.isCapture) dataset.AddTag(Tag::ImageType, "DERIVED\\SECONDARY");
+    dataset.AddTag(Tag::PatientOrientation, place.patientOrientation.toLatin1());
     if (place.isLossy) dataset.AddTag(TTagArray{0x0028, 0x2110}, "01");
     dataset.AddTag(Tag::SeriesInstanceUID, place.seriesUid.toLatin1());
     dataset.AddTag(Tag::SeriesNumber, QByteArray::number(place.seriesNumber));

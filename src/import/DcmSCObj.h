@@ -37,8 +37,9 @@ struct NewImagePlace {
     QString seriesUid, sopUid;
     int seriesNumber = 1, imageNumber = 1;
     QString seriesDescription = {};
-    bool isCapture = false;  ///< the picture was taken from another object
-    bool isLossy = false;    ///< the pixels of that other object have been compressed with losses
+    bool isCapture = false;           ///< the picture was taken from another object
+    bool isLossy = false;             ///< the pixels of that other object have been compressed with losses
+    QString patientOrientation = {};  ///< directions to the right and downwards: "L\P"
 };
 
 /// Writes a picture as an image file of this study. False when it fails; then there is no file of that name.

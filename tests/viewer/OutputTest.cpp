@@ -133,6 +133,7 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
         for (const TImageInfo& image : Archive::Instance().ImagesOf(ida.StudyInstanceUID, series.SerInstUID))
             output("dcmodify", {"-nb", "-i", "(0028,2110)=01", image.ImgFilename});
     Open({ida, ole});
+    Parts().active.View()->Display().SetImageFlipRight(true);
     const auto capture = [&](const TStudyInfo& study, const char* command) {
         const qsizetype before = Parts().created.Files().size();
         Parts().display.ShowStudy(Parts().studies.IndexOf(study.StudyInstanceUID));
@@ -155,6 +156,7 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
         EXPECT_EQ(object.ReadTagValue(Tag::BitsStored), "8");
         EXPECT_EQ(object.ReadTagValue(Tag::SamplesPerPixel), "1");
         EXPECT_EQ(object.ReadTagValue(lossy), isIda ? "01" : "");
+        EXPECT_EQ(object.ReadTagValue({0x0020, 0x0020}), isIda ? "R\\P" : "L\\P");
         series << object.ReadTagValue(Tag::SeriesInstanceUID);
     }
     EXPECT_EQ(series.size(), 2);

@@ -9,6 +9,7 @@
 #include "dicom/Uids.h"
 #include "imageview/View.h"
 #include "import/DcmSCObj.h"
+#include "picture/DisplayState.h"
 #include "picture/RenderView.h"
 #include "picture/measuring/Measurement.h"
 #include "ui/CommandTable.h"
@@ -50,6 +51,14 @@ bool isGrey(const ViewState& state) {
 
 bool isLossy(const ViewState& state) {
     return state.data.LossyCompression || std::any_of(state.tiles.begin(), state.tiles.end(), isLossy);
+}
+
+// Patient Orientation of the picture. Tiles have none, since each can be turned in another way.
+QString orientationOf(ViewState state) {
+    if (!state.tiles.empty()) return {};
+    state.angle += 180;  // brings the letters of the right and lower edge to the left and upper one
+    const auto [right, below] = GeometryOf(state, state.client).edgeLetters(state.data.PatientOrient);
+    return right.isEmpty() || below.isEmpty() ? QString() : right + '\\' + below;
 }
 
 // Whether the picture has coloured drawings. All measurements except shutters are drawn in colour.
@@ -117,7 +126,7 @@ void SecondaryCapture::CreateSecCapImage(bool Append) {
     }
     const NewImagePlace place{series.FSecCaptureUID, GenerateUID(4),          series.FSecCapSerNb,
                               series.FSecCapImgNb++, series.FLastSeriesDescr, true,
-                              isLossy(state)};
+                              isLossy(state),        orientationOf(state)};
     m_series.insert(study.StudyInstanceUID, series);
     const TSCType type = isGrey(state) && !hasDrawings(view) ? SC_8bit : SC_24bit;
     const auto capture = [=](const QString& file) {
