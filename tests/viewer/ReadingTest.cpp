@@ -278,6 +278,9 @@ TEST_F(Reading, WhatLayUnderAMenuIsNotMeant) {
     key(Qt::Key_3);
     EXPECT_EQ(width(1), 1400) << "Lung";
     EXPECT_EQ(width(2), second.windowWidth);
+    pointAt(view(2), {80, 80});
+    key(Qt::Key_3);
+    EXPECT_EQ(width(2), 1400) << "after a clear movement it is meant";
 
     pointAt(view(1));
     pointAt(view(2));

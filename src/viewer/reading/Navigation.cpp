@@ -27,7 +27,9 @@ Navigation::Navigation(const ViewerParts& parts) : m_parts(parts) {
 }
 
 void Navigation::PointerIsOver(TdView* part) {
-    if ((part->isTileView() ? part->ParentView() : part) == m_uncovered) return;
+    constexpr int unmeantWay = 40;  // pixels
+    const bool isUncovered = (part->isTileView() ? part->ParentView() : part) == m_uncovered;
+    if (isUncovered && (QCursor::pos() - m_rest).manhattanLength() < unmeantWay) return;
     m_uncovered = nullptr;
     m_pointed = part;
 }

@@ -18,7 +18,7 @@ public:
     /// the view has come under it.
     void PointerHasEntered(TdView* part);
     /// Call when a menu or dialog has closed. For keys the view under the mouse then counts only after a
-    /// click or a turn of the wheel, or after the mouse was in another view.
+    /// click, a turn of the wheel or a clear move of the mouse.
     void WindowHasClosed();
     void PointerHasClicked() { m_uncovered = nullptr; }
     /// The view for a key or the wheel: the one under the mouse when the setting ScrollViewUnderMouse is on,
