@@ -238,8 +238,8 @@ void PageView::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void PageView::wheelEvent(QWheelEvent* event) {
-    const int turn = event->angleDelta().y();
-    if (turn != 0) emit PageTurned(turn < 0 ? 1 : -1);
+    const int notches = ToolGesture::WheelNotches(event->angleDelta().y(), m_wheelRest);
+    if (notches != 0) emit PageTurned(-notches);
     event->accept();
 }
 

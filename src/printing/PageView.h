@@ -78,4 +78,5 @@ private:
     GreyWindow m_window;                        ///< the image's window before the gesture
     double m_windowUnit = 1;
     int m_target = -1;  ///< where a dragged image would go
+    int m_wheelRest = 0;
 };

@@ -112,6 +112,12 @@ TEST_F(PrintPreviewFormTest, PagesFollowScopeAndLayout) {
     EXPECT_EQ(PageText(), "Pages 2/2 (7 images)");
     QTest::keyClick(form.get(), Qt::Key_PageDown);
     EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 1);
+    for (int i = 0; i < 8; ++i) {  // as a touch pad turns it
+        EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 1);
+        QWheelEvent event({9, 9}, {9, 9}, {}, {0, 15}, {}, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(view, &event);
+    }
+    EXPECT_EQ(Part<QSlider>("PageTrack")->value(), 0);
 
     SpoolPages();
     EXPECT_EQ(answers.Asked(), QStringList());

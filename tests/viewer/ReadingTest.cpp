@@ -72,9 +72,9 @@ protected:
         form->Commands()->Refresh();
         action->trigger();
     }
-    void wheel(TdView* target, int notches) {
-        QWheelEvent event(QPointF(9, 9), target->mapToGlobal(QPointF(9, 9)), {}, {0, -120 * notches}, {}, {},
-                          Qt::NoScrollPhase, false);
+    void wheel(TdView* target, double notches) {
+        QWheelEvent event(QPointF(9, 9), target->mapToGlobal(QPointF(9, 9)), {}, {0, int(-120 * notches)}, {},
+                          {}, Qt::NoScrollPhase, false);
         QApplication::sendEvent(target, &event);
     }
     void key(int code, Qt::KeyboardModifiers modifiers = {}) {
@@ -1069,6 +1069,8 @@ TEST_F(Reading, TheLightBoxFollowsTheActiveViewAndNoOldPatientStays) {
     ASSERT_TRUE(Until([&] { return large->HasImage(); }));
     key(Qt::Key_Down);
     ASSERT_TRUE(Until([&] { return large->DicomData().SopInstUID == ct.sopInstanceUid(1); }));
+    for (int i = 0; i < 8; ++i) wheel(large, 0.125);  // as a touch pad turns it
+    EXPECT_TRUE(Until([&] { return large->DicomData().SopInstUID == ct.sopInstanceUid(2); }));
     EXPECT_TRUE(view()->Display().FitInZoom());
     form->ClearViewer();
     EXPECT_FALSE(box->isVisible());

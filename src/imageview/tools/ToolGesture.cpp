@@ -37,6 +37,15 @@ double DraggedZoom(int down) {
     return std::pow(1.01, -down);
 }
 
+int WheelNotches(int turn, int& rest) {
+    constexpr int notch = 120;
+    if ((turn > 0) != (rest > 0)) rest = 0;
+    rest += turn;
+    const int notches = rest / notch;
+    rest -= notches * notch;
+    return notches;
+}
+
 bool HasDensity(const TdView& view) {
     return view.HasImage() && view.DicomData().HasGreyValues();
 }

@@ -24,6 +24,9 @@ bool IsDrag(QPoint from, QPoint to);
 GreyWindow DraggedWindow(const GreyWindow& start, QPoint way, bool inverse, double unit);
 /// The factor by which a drag changes the zoom: below 1 when it went down, above 1 when it went up.
 double DraggedZoom(int down);
+/// The whole notches in a turn of the wheel. `rest` keeps the small turns of touch pads and fine wheels until
+/// they make a notch.
+int WheelNotches(int turn, int& rest);
 /// Whether density can be measured in the view's image.
 bool HasDensity(const TdView& view);
 

@@ -5,15 +5,12 @@
 #include <algorithm>
 
 #include "imageview/View.h"
+#include "imageview/tools/ToolGesture.h"
 #include "ui/CommandTable.h"
 #include "ui/dialogs/LightBoxForm.h"
 #include "viewer/ActiveView.h"
 #include "viewer/ViewerParts.h"
 #include "viewer/reading/ImageSteps.h"
-
-namespace {
-constexpr int notch = 120;
-}
 
 LightBox::LightBox(const ViewerParts& parts)
     : m_commands(parts.commands), m_active(parts.active), m_steps(parts.steps), m_window(parts.window) {
@@ -36,8 +33,8 @@ void LightBox::ShowLightBox() {
         m_view = new TdView;
         m_view->Display().SetShowOverlay(true);
         FLightBoxForm->SetContents(m_view);
-        connect(m_view, &TdView::OnMouseWheel, this, [this](TdView*, QWheelEvent* event) {
-            m_steps.Step(m_active.View(), -event->angleDelta().y() / notch);
+        connect(m_view, &TdView::OnMouseWheel, this, [this, rest = 0](TdView*, QWheelEvent* event) mutable {
+            m_steps.Step(m_active.View(), -ToolGesture::WheelNotches(event->angleDelta().y(), rest));
         });
         connect(FLightBoxForm, &QDialog::finished, &m_commands, &CommandTable::Refresh);
     }

@@ -11,6 +11,7 @@
 #include "core/Config.h"
 #include "imageview/DocumentPanel.h"
 #include "imageview/View.h"
+#include "imageview/tools/ToolGesture.h"
 #include "ui/language/Language.h"
 #include "viewer/ViewPool.h"
 #include "viewer/display/PictureCommands.h"
@@ -26,7 +27,6 @@ namespace {
 constexpr int smallestStep = 2;   // pixels that the mouse moves for one image
 constexpr int wholeSeries = 200;  // pixels for all images, with the setting StackSkipImages
 constexpr int dragBegins = 4;
-constexpr int notch = 120;
 constexpr double zoomPerPixel = 1.01;
 
 TdView* outer(TdView* part) {
@@ -179,11 +179,7 @@ void ViewMouse::stack(TdView* view, int y) {
 void ViewMouse::turned(TdView* view, QWheelEvent* event) {
     event->accept();
     if (!view || event->buttons() & (Qt::LeftButton | Qt::RightButton)) return;
-    const int delta = event->angleDelta().y();
-    if ((delta > 0) != (m_wheelRest > 0)) m_wheelRest = 0;
-    m_wheelRest += delta;
-    const int notches = m_wheelRest / notch;
-    m_wheelRest -= notches * notch;
+    const int notches = ToolGesture::WheelNotches(event->angleDelta().y(), m_wheelRest);
     if (notches == 0) return;
     view = m_parts.navigation.TakeMeantView(view);
     const bool zooms = m_parts.tools.Current() == MouseTool::ZoomPan && view->FUseScrollZoom;
