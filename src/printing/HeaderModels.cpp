@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/Texts.h"
+#include "dicom/EncodedTexts.h"
 #include "dicom/HeaderExtensions.h"
 #include "dicom/SopClassNames.h"
 #include "dicom/Tags.h"
@@ -157,9 +158,7 @@ int HeaderTreeModel::rowCount(const QModelIndex& parent) const {
 QString HeaderTreeModel::ValueOf(const Node& node) const {
     if (node.entry->sequence) return node.entry->sequence->SequenceValue();
     const QString value = node.entry->tag->GetConvertedValue(m_characterSet);
-    if (node.entry->tag->VrCode() != "UI") return value;
-    const QString name = SOPClassUIDToName(value.trimmed());
-    return name.isEmpty() ? value : name;
+    return node.entry->tag->VrCode() == "UI" ? SOPClassUIDToName(TrimmedValue(value)) : value;
 }
 
 QString HeaderTreeModel::TextOf(const Node& node) const {

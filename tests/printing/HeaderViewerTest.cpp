@@ -68,6 +68,9 @@ TEST_F(HeaderViewer, TheTreeHasAllLevels) {
     EXPECT_EQ(group.data(), "$0008 [Identifying Group]");
     for (int row = 0; row < tree.rowCount(group); ++row) {
         const QModelIndex element = tree.index(row, 0, group);
+        if (element.data().toString().startsWith("$0016")) {
+            EXPECT_EQ(tree.index(0, 0, element).data(), "CTImageStorage") << "a closing zero does not count";
+        }
         if (!element.data().toString().startsWith("$1032")) continue;
         const QModelIndex item = tree.index(1, 0, element);
         EXPECT_TRUE(item.data().toString().startsWith("Item_1"));
