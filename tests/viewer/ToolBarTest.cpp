@@ -110,7 +110,7 @@ TEST_F(ToolBar, TheSavedOneComesBack) {
         click("btnRemove");
     });
     EXPECT_NE(bar(), before);
-    MakeWindow();
+    Open({Study("Patient", {"A"})});
     EXPECT_EQ(bar(), before) << "not saved";
 
     QStringList wanted = before;

@@ -227,7 +227,7 @@ void HangingProtocols::Forget() {
     m_awaited.clear();
     m_tools.clear();
     m_parts.viewCommands.EndRule();
-    if (m_hasToolBar) loadToolBar({});
+    loadToolBar({});
     if (m_readersAutoContrast) m_parts.data.autoContrast = *std::exchange(m_readersAutoContrast, {});
     fillPopup();
 }
@@ -526,19 +526,16 @@ void HangingProtocols::whenShown(TdView* view, std::function<void()> action) {
 // Fills the tool panel with the protocol's own tools, else with those of its file, else with the reader's.
 void HangingProtocols::showTools(const HangingProtocolFile& file, const QStringList& own) {
     m_tools = own;
-    if (!own.isEmpty()) {
-        m_hasToolBar = true;
+    if (!own.isEmpty())
         m_parts.toolPanel.SetTools(own);
-    } else if (m_hasToolBar || file.HasToolBar()) {
+    else
         loadToolBar(file.HasToolBar() ? file.Path() : QString());
-    }
 }
 
 // Fills the tool panel with the tools of a protocol file or, for an empty path, with the reader's own.
 void HangingProtocols::loadToolBar(const QString& protocol) {
     const QString own = TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "DefaultTools.ini";
-    m_hasToolBar = !protocol.isEmpty();
-    m_parts.toolPanel.UpdateNyToolPanel(m_hasToolBar ? protocol : own, Folders::isDiscEdition());
+    m_parts.toolPanel.UpdateNyToolPanel(protocol.isEmpty() ? own : protocol, Folders::isDiscEdition());
 }
 
 void HangingProtocols::choose(int protocolIndex) {

@@ -122,5 +122,4 @@ private:
     /// The reader's choice of auto contrast, while a protocol replaces it.
     std::optional<bool> m_readersAutoContrast;
     QMenu* HPPopup = nullptr;
-    bool m_hasToolBar = false;  ///< the tool panel shows a protocol's tools
 };
