@@ -37,6 +37,7 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
     connect(&UpdateTimer, &QTimer::timeout, this, &StudyDisplay::UpdateTimerTimer);
     connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
     connect(&parts.placement, &SeriesPlacement::SecondStudyLeaves, this, [this] { m_grids.KeepSecond(); });
+    connect(&parts.hanging, &HangingProtocols::ModeWanted, this, &StudyDisplay::showMode);
     connect(&parts.hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
 }
 
@@ -304,9 +305,7 @@ void StudyDisplay::layOut() {
         m_parts.placement.IsPlaced = true;
         m_parts.placement.AutoLoadSeries(1);
         if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
-        const int mode = wish.mode.value_or(settings().LeftToolBarIndex);
-        m_parts.sideBar.SetToolbarMode(mode);
-        if (mode == SideBarModes::Sync) emit SyncWanted();
+        showMode(wish.mode.value_or(settings().LeftToolBarIndex));
     }
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
         m_parts.views.ClearMonitorViews(2);  // makes room for what showSecondStudy restores
@@ -314,6 +313,13 @@ void StudyDisplay::layOut() {
         frameMainStudy();
     }
     emit LaidOut();
+}
+
+void StudyDisplay::showMode(int mode) {
+    // Series that arrive later would not be coupled.
+    if (mode == SideBarModes::Sync && IsArriving(mainStudy())) mode = SideBarModes::Off;
+    m_parts.sideBar.SetToolbarMode(mode);
+    if (mode == SideBarModes::Sync) emit SyncWanted();
 }
 
 // Sets whether the protocol is looked for again when all series are there. This is switched off when the

@@ -75,6 +75,7 @@ private:
     void showSecondStudy();
     void applyStoredScope();
     void layOut();
+    void showMode(int mode);  ///< a mode of the side bar
     void chooseAlternative(int protocolIndex);
     void resetViews();
     void applyGrid(const std::optional<QPoint>& wanted);

@@ -25,6 +25,7 @@
 #include "viewer/hanging/GeneralPage.h"
 #include "viewer/hanging/HangingProtocols.h"
 #include "viewer/hanging/SpecificPage.h"
+#include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/ToolSet.h"
 
 namespace {
@@ -469,6 +470,14 @@ TEST_F(HangingWhileRetrieving, WithoutSuchAListItIsMatchedAgainAtTheEnd) {
     })) << Shown().join('|').toStdString();
 }
 
+TEST_F(HangingWhileRetrieving, ItsViewsAreNotCoupled) {
+    Settings().LeftToolBarIndex = 0;
+    OpenWithFirstSeries(Nothing);
+    EXPECT_FALSE(form->GetActViewer()->Synchronize()) << "the next series would not be coupled";
+    EXPECT_EQ(Parts().sideBar.ToolbarMode(), 4);
+    EXPECT_EQ(Settings().LeftToolBarIndex, 0) << "kept for the next study";
+}
+
 TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
     OpenWithFirstSeries(Nothing);
     QTest::mouseClick(form->GetActViewer(), Qt::LeftButton, {}, {50, 50});
@@ -726,6 +735,30 @@ TEST_F(Hanging, SyncStaysOnLikeTheOtherModes) {
     MakeWindow();
     Open({Row(dense.studyUid)});
     EXPECT_TRUE(Until([&] { return coupled() == 3; })) << "also after a restart";
+}
+
+TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
+    Settings().AutoTileViews = true;
+    Settings().LeftToolBarIndex = 0;
+    Phantom first(Phantom::CT), further(Phantom::CT), earlier(Phantom::CT);
+    first.slices = 12;
+    further.origin = first.position(0, 0, 5);
+    earlier.origin = first.position(0, 0, -2);
+    further.seriesNumber = 2;
+    earlier.seriesNumber = 3;
+    further.studyUid = earlier.studyUid = first.studyUid;
+    further.frameOfReferenceUid = earlier.frameOfReferenceUid = first.frameOfReferenceUid;
+    for (const Phantom* series : {&first, &further, &earlier}) Import(*series);
+    Open({Row(first.studyUid)});
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    ASSERT_TRUE(Until([&] { return views[2]->LoadedImageNumber() == 2; }));
+    for (const int image : {3, 7}) {
+        Parts().steps.Jump(views[0], image);
+        EXPECT_EQ(views[1]->LoadedImageNumber(), std::max(0, image - 5)) << image;
+        first.slices = 20;  // more of it arrives
+        Import(first);
+        Parts().studies.Refresh(0);
+    }
 }
 
 TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {

@@ -324,8 +324,7 @@ void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QStr
     }
     placeSeries();
     // The mode is set after the series are in their places, since only views with images can be coupled.
-    m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
-    if (protocol.presentationMode == 0) emit SyncWanted();
+    emit ModeWanted(protocol.presentationMode);
 }
 
 void HangingProtocols::applyGeneral(const HangingProtocolFile& file) {
@@ -353,8 +352,7 @@ void HangingProtocols::applyGeneral(const HangingProtocolFile& file) {
     m_parts.placement.IsPlaced = true;
     m_parts.placement.AutoLoadSeries(1);
     if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
-    m_parts.sideBar.SetToolbarMode(protocol.presentationMode);
-    if (protocol.presentationMode == 0) emit SyncWanted();
+    emit ModeWanted(protocol.presentationMode);
     for (TdView* view : m_parts.views.VisibleViews())
         whenShown(view, [view, isWhole = protocol.defaultZoom == 1] {
             if (isWhole && !recorded(*view, PRGroup::Area, &TdcmPRObj::GetFieldOfView))

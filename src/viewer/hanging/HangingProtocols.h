@@ -63,8 +63,8 @@ public:
 signals:
     /// The reader has chosen another alternative.
     void AlternativeChosen(int protocolIndex);
-    /// The protocol wants coupled views.
-    void SyncWanted();
+    /// The protocol wants this mode of the side bar.
+    void ModeWanted(int mode);
 
 private:
     /// Adds the menu of the alternatives, and the commands that step through them.

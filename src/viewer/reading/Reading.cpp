@@ -13,7 +13,6 @@
 #include "viewer/ViewPool.h"
 #include "viewer/display/MeasurementCommands.h"
 #include "viewer/display/WindowLevels.h"
-#include "viewer/hanging/HangingProtocols.h"
 #include "viewer/reading/CinePlayer.h"
 #include "viewer/reading/Cursor3D.h"
 #include "viewer/reading/LupeForm.h"
@@ -97,7 +96,6 @@ void Reading::connectFeatures() {
 
 void Reading::connectStudies() {
     connect(&m_parts.display, &StudyDisplay::SyncWanted, &m_f->sync, &SliceSync::CoupleAtOneLevel);
-    connect(&m_parts.hanging, &HangingProtocols::SyncWanted, &m_f->sync, &SliceSync::CoupleAtOneLevel);
     connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);

@@ -61,6 +61,7 @@ void SliceSync::goToOneLevel(int attempts) {
         return planeAt(*m_studies.Planes(m_placement.PlaceOf(view)), view->LoadedImageNumber());
     };
     QList<const TdView*> leading;
+    QHash<const TdView*, Vec3> levels;
     for (TdView* view : views) {
         const QString space = view->DicomData().FrameOfRefUID;
         const FramePlane plane = planeOf(view);
@@ -72,11 +73,19 @@ void SliceSync::goToOneLevel(int attempts) {
             leading << view;
             continue;
         }
-        const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
-        if (const auto nearest = SliceNearestTo(withMiddle(planeOf(*first), **first).middle, *planes))
+        const Vec3 level = withMiddle(planeOf(*first), **first).middle;
+        if (const auto nearest = SliceNearestTo(level, *m_studies.Planes(m_placement.PlaceOf(view))))
             m_placement.ShowSeriesImage(view, nearest->index);
+        levels.insert(view, level);
     }
     UpdateSyncFrameDistances();
+    // A series without a slice at the common level counts as being there. So it goes along as soon as the
+    // others reach it.
+    for (auto level = levels.cbegin(); level != levels.cend(); ++level) {
+        FramePlane& plane = m_places[level.key()].plane;
+        const Vec3 normal = NormalOf(plane);
+        plane.position = plane.position + normal * (*level - plane.position).dot(normal);
+    }
 }
 
 void SliceSync::ReleaseAll() {
@@ -113,8 +122,10 @@ void SliceSync::takePlace(TdView* view, int image) {
 void SliceSync::keepPlaces() {
     for (TdView* view : m_views.VisibleViews()) {
         if (!view->Synchronize()) continue;
-        const int image = view->Files() ? view->Files()->indexOf(m_places.value(view).picture) : -1;
+        const Place before = m_places.value(view);
+        const int image = view->Files() ? view->Files()->indexOf(before.picture) : -1;
         takePlace(view, image < 0 ? view->LoadedImageNumber() : image);
+        if (image >= 0 && before.plane.valid) m_places[view].plane = before.plane;
     }
 }
 
