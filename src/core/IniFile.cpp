@@ -1,12 +1,15 @@
 #include "core/IniFile.h"
 
 #include <QFile>
+#include <cerrno>
+#include <cstring>
 
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
 #include "core/SharedLists.h"
 #include "core/Texts.h"
+#include "platform/SharedFolder.h"
 
 namespace {
 
@@ -38,8 +41,8 @@ void IniFile::Load() {
     QFile file(m_filePath);
     if (!file.exists()) return;
     QString reason;
-    if (!file.open(QIODevice::ReadOnly)) {
-        reason = file.errorString();
+    if (!SharedFolder::open(file, QIODevice::ReadOnly)) {
+        reason = file.error() == QFileDevice::NoError ? std::strerror(errno) : file.errorString();
     } else {
         const QByteArray bytes = file.readAll();
         const QString text = DecodeFileText(bytes);

@@ -58,8 +58,11 @@ int SharedFolder::open(const QString& path, int flags, mode_t mode) {
 }
 
 bool SharedFolder::open(QFile& file, QIODevice::OpenMode mode) {
-    const int flags = mode & QFile::Append ? O_WRONLY | O_APPEND : O_RDWR;
-    const int opened = open(file.fileName(), flags | O_CREAT, 0666);
+    if (!holds(file.fileName())) return file.open(mode);
+    const int flags = mode & QFile::Append      ? O_WRONLY | O_APPEND | O_CREAT
+                      : mode & QFile::WriteOnly ? O_RDWR | O_CREAT
+                                                : O_RDONLY;
+    const int opened = open(file.fileName(), flags, 0666);
     return opened >= 0 && file.open(opened, mode, QFile::AutoCloseHandle);
 }
 

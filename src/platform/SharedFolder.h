@@ -15,8 +15,9 @@ public:
     /// Opens any path like open(2). Below the shared folder it fails when the file or a folder above it is a
     /// user's link.
     static int open(const QString& path, int flags, mode_t mode = 0);
-    /// Opens a file that is written in place, and follows no more links than the other open(). `mode` is
-    /// Append or ReadWrite.
+    /// Opens a file that is read, or written in place, and follows no more links than the other open().
+    /// `mode` is ReadOnly, Append or ReadWrite. When it fails below the shared folder, only errno tells the
+    /// reason.
     static bool open(QFile& file, QIODevice::OpenMode mode);
 };
 

@@ -7,6 +7,7 @@
 #include "CoreInstallation.h"
 #include "core/Error.h"
 #include "core/Files.h"
+#include "core/IniFile.h"
 #include "core/Logger.h"
 #include "platform/Folders.h"
 #include "support/SharedInstallation.h"
@@ -135,7 +136,26 @@ TEST(SharedTexts, GoThroughNobodysLink) {
         TLogger::getInstance()->SetLogDestination(TLogger::ToFile);
         TLogger::getInstance()->LogError("and this");
         EXPECT_FALSE(QFile::exists(profile));
+        TLogger::getInstance()->SetFilePath(Folders::data() + "own.log");
+        TLogger::getInstance()->LogError("for all");
+        EXPECT_GT(QFileInfo(Folders::data() + "own.log").size(), 0);
         EXPECT_FALSE(QFileInfo(Folders::data() + "custom.ini.old").isSymLink());
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
+}
+
+// Such a link can also lead to this user's private key. The next save would show it to everybody.
+TEST(SharedTexts, TakeNothingFromWhereALinkLeads) {
+    const bool isPossible = RunInSharedInstallation([] {
+        const QString key = "/var/lib/home/key", settings = Folders::data() + "Tessaro.ini";
+        WriteFile(key, QByteArray("[KEY]\nPRIVATE=1\n"));
+        ASSERT_TRUE(QFile::link(key, settings));
+        IniFile file(settings);
+        EXPECT_EQ(file.FileState(), IniFile::Unreadable);
+        file.WriteString("A", "B", "C");
+        ASSERT_TRUE(file.UpdateFile());
+        EXPECT_EQ(IniFile(settings).ReadSections(), QStringList("A"));
+        EXPECT_EQ(IniFile(key).ReadSections(), QStringList("KEY")) << "the user's own folder";
     });
     if (!isPossible) GTEST_SKIP() << "no view of its own";
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <QFile>
+#include <QDir>
+#include <QFileInfo>
 
 #include "core/Config.h"
 #include "core/Files.h"
@@ -43,12 +44,16 @@ TEST_F(Presets, SurviveARestart) {
 }
 
 TEST_F(Presets, AnUnreadableFileIsKept) {
-    WriteFile(file(), QByteArray("{\"window settings\": [{\"name\": \"Mine\""));
+    // It is moved, not copied: a colleague's link can lead to somebody's private file.
+    const QString broken = installation.path("broken.json");
+    WriteFile(broken, QByteArray("{\"window settings\": [{\"name\": \"Mine\""));
+    ASSERT_TRUE(QFile::link(broken, file()));
     EXPECT_EQ(WindowPresets::Load().size(), 6);
     ASSERT_TRUE(WindowPresets::Save({}));
-    QFile kept(file() + ".unreadable");
-    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
-    EXPECT_TRUE(kept.readAll().contains("Mine"));
+    const QFileInfo saved(file());
+    const QStringList kept = saved.dir().entryList({saved.fileName() + ".damaged-*"});
+    ASSERT_EQ(kept.size(), 1);
+    EXPECT_EQ(QFile::symLinkTarget(saved.dir().filePath(kept[0])), broken);
 }
 
 TEST_F(Presets, TwoWhoChangeThemLoseNothing) {

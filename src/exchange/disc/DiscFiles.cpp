@@ -6,6 +6,7 @@
 #include "core/Config.h"
 #include "core/FolderContents.h"
 #include "platform/Folders.h"
+#include "platform/SharedFolder.h"
 #include "ui/Vendor.h"
 
 namespace {
@@ -19,10 +20,12 @@ QString discSource(const QString& name) {
 
 class List {
 public:
-    /// Adds the first source that exists.
+    /// Adds the first source that can be read. In an installation for all users a colleague's link, which can
+    /// lead to a private file, does not count.
     void Add(const QStringList& sources, const QString& target) {
         for (const QString& source : sources) {
-            if (source.isEmpty() || !QFileInfo::exists(source)) continue;
+            QFile file(source);
+            if (source.isEmpty() || !SharedFolder::open(file, QFile::ReadOnly)) continue;
             files.append({source, target});
             return;
         }

@@ -9,12 +9,13 @@
 #include "core/Files.h"
 #include "core/Logger.h"
 #include "core/Texts.h"
+#include "platform/SharedFolder.h"
 
 WorklistModalities::WorklistModalities(const QString& fileName)
     : m_fileName(fileName), m_names{"",   "CR", "CT", "DOC", "DX",  "MG", "MR",
                                     "NM", "OT", "RF", "US",  "WSD", "XA"} {
     QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly)) return;
+    if (!SharedFolder::open(file, QIODevice::ReadOnly)) return;
     static const QRegularExpression lineEnd("\r?\n");
     QString text = DecodeFileText(file.readAll());
     if (text.endsWith('\n')) text.chop(text.endsWith("\r\n") ? 2 : 1);

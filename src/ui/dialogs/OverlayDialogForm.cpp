@@ -12,6 +12,7 @@
 #include "core/Files.h"
 #include "core/Logger.h"
 #include "core/Texts.h"
+#include "platform/SharedFolder.h"
 #include "ui/DialogParts.h"
 #include "ui/controls/SmallControls.h"
 
@@ -25,7 +26,7 @@ QString listFile() {
 
 QStringList readList() {
     QFile file(listFile());
-    if (!file.open(QFile::ReadOnly)) return {};
+    if (!SharedFolder::open(file, QFile::ReadOnly)) return {};
     return DecodeFileText(file.readAll()).remove('\r').split('\n', Qt::SkipEmptyParts);
 }
 

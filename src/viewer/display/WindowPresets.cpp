@@ -42,21 +42,14 @@ QList<WindowPreset> WindowPresets::BuiltIn() {
 QList<WindowPreset> WindowPresets::Load() {
     QFile file(settingsFile());
     if (!file.exists()) return BuiltIn();
-    QJsonParseError error{};
-    const QJsonObject root = file.open(QIODevice::ReadOnly)
-                                 ? QJsonDocument::fromJson(file.readAll(), &error).object()
-                                 : QJsonObject();
-    if (!root[Member].isArray()) {
-        const QString kept = settingsFile() + ".unreadable";
-        QFile::remove(kept);
-        QFile::copy(settingsFile(), kept);
-        TLogger::getInstance()->Log(
-            LOG_ERROR, "Window settings",
-            "Could not read " + settingsFile() + " (" + error.errorString() + "), a copy is kept as " + kept);
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const QJsonValue stored = QJsonDocument::fromJson(text).object()[Member];
+    if (!stored.isArray()) {
+        KeepUnreadableFile(settingsFile());
         return BuiltIn();
     }
     QList<WindowPreset> presets;
-    for (const QJsonValue& value : root[Member].toArray()) {
+    for (const QJsonValue& value : stored.toArray()) {
         const QJsonObject entry = value.toObject();
         presets.append({entry["name"].toString(), entry["center"].toString(), entry["width"].toString()});
     }
