@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -25,6 +26,7 @@
 #include "serveradmin/model/StatusPipeClient.h"
 #include "servercontrol/halvex_api.h"
 #include "support/FileContent.h"
+#include "support/SharedInstallation.h"
 
 namespace {
 
@@ -309,6 +311,33 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
               QByteArrayList({"daemon-reload", "enable Quorin.service", "start Quorin.service"}));
     EXPECT_TRUE(lines.contains("disable Quorin.service"));
     EXPECT_EQ(lines.count("enable-linger"), 1) << "nobody needs to log in";
+}
+
+// Of a service that ends at once systemctl says only that it did not start.
+TEST(SystemdTest, TheServerSaysWhyItDidNotStart) {
+    const QByteArray program = QCoreApplication::applicationDirPath().toUtf8() + "/Quorin";
+    const bool isPossible = RunInSharedInstallation([&] {
+        for (const char* folder : {"/run", "/etc"}) ASSERT_EQ(mount("none", folder, "tmpfs", 0, nullptr), 0);
+        for (const char* folder : {"/run/systemd/system", "/etc/systemd/system"})
+            ASSERT_TRUE(QDir().mkpath(folder));
+        ASSERT_TRUE(QFile("/etc/systemd/system/Quorin.service").open(QFile::WriteOnly));
+        QFile systemctl("/run/systemctl");
+        ASSERT_TRUE(systemctl.open(QFile::WriteOnly));
+        systemctl.write("#!/bin/sh\nexec '" + program + "' --console\n");
+        systemctl.close();
+        systemctl.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        qputenv("PATH", "/run:" + qgetenv("PATH"));
+
+        ASSERT_TRUE(Installation::prepare());
+        DcmConfiguration configuration;
+        ASSERT_TRUE(configuration.LoadOwn());
+        configuration.server.general.imagebox = "/run/systemctl/";
+        ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+        const ServerControl::Result started = ServerControl().StartServer(1);
+        EXPECT_EQ(started.problem, ServerControl::CannotStartService);
+        EXPECT_EQ(started.reason, "cannot access imagebox folder /run/systemctl/");
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
 
 TEST(SystemdTest, ReportsReachTheManager) {

@@ -97,7 +97,9 @@ ServerControl::Result ServerControl::LaunchServer(int mode) {
         m_progress(StartingService);
         ServiceManager manager;
         if (manager.start(serviceName)) return {};
-        return {CannotStartService, NoCaption, ServiceManager::errorText(manager.error()).toStdString()};
+        const std::string reason = StartFailure();
+        return {CannotStartService, NoCaption,
+                reason.empty() ? ServiceManager::errorText(manager.error()).toStdString() : reason};
     }
     m_progress(StartingApplication);
     QString reason;
