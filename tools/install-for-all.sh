@@ -156,6 +156,8 @@ if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$da
 
 if [ ! -e "$data" ]; then
     copyPrograms
+    # Not only the named users run servers of their own. The administrator's own one often runs, too.
+    for user in $(ps -C Quorin -o user:32=); do [[ " $* " == *" $user "* ]] || set -- "$@" "$user"; done
     endOwnServers "$@"
     owners=()
     for user in "$@"; do
