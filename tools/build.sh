@@ -7,7 +7,7 @@ cd "$(dirname "$(readlink -f "$0")")/.."
 log=build/prepare.log
 free_for_packages=2000 # MB, downloads included
 free_for_build=3000
-unfit="][()&;'\"\`\$#|<>*?" # in a path; CMake's commands or the shell stumble over them
+unfit="],[()&;'\"\`\$#|<>*?" # in a path; CMake's commands, the shell or the linker stumble over them
 
 fail() {
     printf '%s\n' "$@" >&2
