@@ -61,8 +61,8 @@ public:
     void EndWithoutQuestions();
     /// Whether something is under way that must not be interrupted.
     bool IsWorking() const;
-    /// Whether work may be cut off. False while something IsWorking; the user decides about objects that are
-    /// being sent.
+    /// Whether the program may end now. While something IsWorking, tells the user so and returns false. While
+    /// objects are being sent, asks the user.
     bool MayStopWork();
     DatabaseWatch* Watch() const { return m_watch; }
     StudyActions* Actions() const { return m_actions; }

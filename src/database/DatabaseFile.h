@@ -22,8 +22,8 @@ public:
     /// The file that shows whether a program has the database open: see SharedUse.
     static QString useFileIn(const QString& folder);
 
-    /// Opens the file, or makes it with its tables. Waits up to 10 s for other processes, here and later.
-    /// Throws SQLite::Exception, logged.
+    /// Opens the file, or makes it with its tables. While another process writes, this and each later
+    /// statement wait up to 10 s. Logs an SQLite::Exception before it throws it.
     explicit DatabaseFile(const QString& folder);
 
     /// Runs statements without parameters or results.

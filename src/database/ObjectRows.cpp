@@ -191,8 +191,8 @@ EnteredRows replaceObject(DatabaseFile& file, const TStudyInfo& study, const QSt
     (Query(file, "DELETE FROM image WHERE sop_iuid = ?") << series.Images.first().SopInstUID.trimmed()).run();
     (Query(file, "DELETE FROM series WHERE series_iuid = ?") << series.SerInstUID.trimmed()).run();
     (Query(file, "DELETE FROM study WHERE study_iuid = ?") << uid).run();
-    // The study's row is made from its oldest image, since another replaced object can have changed it
-    // already.
+    // The patient that stays is the one in the file of the oldest image. The row that was just deleted can
+    // already name the patient of another replaced object.
     if (other) insertStudy(file, *other, insertPatient(file, *other));
     const EnteredRows entered = insertObject(file, study, path);
     restore(file, uid, marks);

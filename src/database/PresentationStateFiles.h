@@ -14,7 +14,7 @@ inline const char* const sopClass = "1.2.840.10008.5.1.4.1.1.11.1";
 /// Whether this program has written the presentation state.
 bool isOwn(const TdcmHdrObj& header);
 
-/// A description for people, such as "presentation state of Siemens for series 1.2.3".
+/// A description for people, such as "presentation state of MAKER for series 1.2.3".
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
 

@@ -132,8 +132,7 @@ public:
     void SetScope(int value);  ///< 1: changes hold for the image, 0: for its series
     /// @}
 
-    /// The whole picture at 100 % with its window, without anything above it: the import makes its object
-    /// from it.
+    /// The whole picture at 100 % with its window, without texts, marks and shutters.
     QImage GetOriginalBitmap() const;
     /// Makes a text part of the shown pixels: upper left corner and height in image pixels. The file and
     /// other displays do not change; showing the image again removes the text.

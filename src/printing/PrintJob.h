@@ -24,7 +24,9 @@ struct PrintTarget {
     QString file;  ///< path of a PDF document that is written instead of printing; may be empty
     int contrast = 0, brightness = 0;
     bool isReduced = false;  ///< half as many pixels on each side
-    int mode = 0;            ///< 0: the page fills the paper; else WindowsPrintMode
+    /// The page's place on the paper. 0: as large as fits, in the middle. 1: as large as fits, in the upper
+    /// left corner. 2: between margins, with the date below. 3: stretched over the whole paper.
+    int mode = 0;
     /// @}
 
     /// @name Film

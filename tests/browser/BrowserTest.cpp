@@ -998,7 +998,8 @@ TEST_F(Browser, AMailsStudiesAreKeptWhateverTheListHides) {
     EXPECT_TRUE(*isKept);
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 2);
 
-    // The mail has an image of a stored study with another name. This image would be lost with the mail.
+    // One image of this mail names another patient than its study in the database. It is not copied there, so
+    // the mail's studies do not count as kept.
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
     for (const QString& file : phantom.write(installation.path("mixed"))) ImportFileToDatabase(file, false);

@@ -76,7 +76,8 @@ private:
             lock.unlock();
             const Sights now = look(withDiscs);
             lock.lock();
-            if (m_last != last) continue;  // a new listener has looked meanwhile
+            // When a listener was added meanwhile, m_seen can be newer than `now`.
+            if (m_last != last) continue;
             const Sights before = std::exchange(m_seen, now);
             lock.unlock();
             tell(before, now, withDiscs);

@@ -27,7 +27,7 @@ static TDicomSettingsForm* makeDialog(int tab) {
         settings->DicomNodes.push_back(std::move(node));
     }
     auto printer = std::make_unique<TDPrinter>();
-    *printer = {{"Film printer", "DRYSTAR", "10.20.7.3", "5040"}, "Black", "CUBIC", "300 dpi"};
+    *printer = {{"Film printer", "FILM1", "10.20.7.3", "5040"}, "Black", "CUBIC", "300 dpi"};
     settings->DicomPrinters.push_back(std::move(printer));
     TWorklistSettings& worklist = settings->Worklist;
     worklist.AETitle = "RISWL";
