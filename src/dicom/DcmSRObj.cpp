@@ -171,9 +171,11 @@ bool TdcmSRObj::AssignStudyLevelTags(const TdcmHdrObj& dataset) {
         {0x0010, 0x2154}, {0x0010, 0x1040}, {0x0032, 0x1032}, {0x0008, 0x1080}, {0x0008, 0x0092},
         {0x0008, 0x0094}, {0x0008, 0x0090}};
     bool isComplete = true;
-    for (const TTagArray tag : copied)
+    for (const TTagArray tag : copied) {
+        Header.DeleteTag(tag);
         if (dataset.TagExists(tag))
             isComplete &= Header.AddTagUnicode(tag, dataset.ReadTagValue(tag), m_characterSet);
+    }
     return isComplete;
 }
 

@@ -67,7 +67,7 @@ public:
     bool AddContent(const QString& codeMeaning, const QString& codeValue, const QString& content,
                     TContentValueType valueType, TRelationshipType relationship);
     bool AddVerifyingObserverSequence(const TVerifyingObserverRecord& data);
-    /// Copies patient and study from an image.
+    /// Takes patient and study from an image, and keeps nothing of former ones.
     bool AssignStudyLevelTags(const TdcmHdrObj& dataset);
     bool CreatePrivateSequenceForSR2PDFConverter(const std::vector<TExtendedSRItem>& series);
     void DeleteContentSequence();

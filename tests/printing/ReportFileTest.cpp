@@ -50,13 +50,22 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     changed.isVerified = false;
     changed.verifier.clear();
     changed.institution.clear();
-    ReportFile::Order order{changed, file, 9,      "ISO_IR 100", {"Technique", "Observation", "Summary"},
-                            true,    {},   example};
+    phantom.patientName = "Berg^Ole";
+    phantom.birthDate.clear();
+    ReportFile::Order order{changed,
+                            phantom.write(folder.path("corrected"))[0],
+                            9,
+                            "ISO_IR 100",
+                            {"Technique", "Observation", "Summary"},
+                            file,
+                            {},
+                            example};
     ReportFile::Write(order, folder.path("again.dcm"));
     EXPECT_EQ(ReportFile::Read(folder.path("again.dcm")), changed);
     const TdcmHdrObj second(folder.path("again.dcm"));
     EXPECT_EQ(second.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
-    EXPECT_EQ(second.ReadTagValue(Tag::PatientName), phantom.patientName);
+    EXPECT_EQ(second.ReadTagValue(Tag::PatientName), "Berg^Ole") << "the device has corrected the patient";
+    EXPECT_EQ(second.ReadTagValue(Tag::PatientsBirthDate), "");
 
     order.began.isVerified = false;  // somebody has approved it since
     ReportFile::Write(order, folder.path("beside.dcm"));

@@ -18,16 +18,16 @@ constexpr TTagArray verifyingObservers{0x0040, 0xA073}, verifyingName{0x0040, 0x
     verifyingOrganization{0x0040, 0xA027};
 
 bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSRObj& report) {
-    if (order.writesOn) {
-        report.DeleteContentSequence();
-        report.Header.DeleteTag(verifyingObservers);
-        if (!report.SetCharacterSet(characterSet)) return false;
-    } else {
+    if (order.report.isEmpty()) {
         report.InitializeDataset();
         report.SetSeriesNumber(order.seriesNumber);
-        if (!report.SetCharacterSet(characterSet) || !report.AssignStudyLevelTags(TdcmHdrObj(order.base)))
-            return false;
+    } else {
+        report.DeleteContentSequence();
+        report.Header.DeleteTag(verifyingObservers);
     }
+    const TdcmHdrObj image(order.base);
+    if (!image.IsValid()) throw Error(order.base + " cannot be read");
+    if (!report.SetCharacterSet(characterSet) || !report.AssignStudyLevelTags(image)) return false;
     const ReportText& text = order.text;
     if (!report.AddContent("Observer", observerCode, text.observer, VT_PName, RT_HasObsContext)) return false;
     report.SetCompletionFlag(text.isComplete ? CF_Complete : CF_Partial);
@@ -78,9 +78,9 @@ ReportText ReportFile::Read(const QString& file) {
 
 void ReportFile::Write(const Order& wanted, const QString& file) {
     Order order = wanted;
-    order.writesOn = wanted.writesOn && Read(wanted.base) == wanted.began;
+    if (!order.report.isEmpty() && Read(order.report) != order.began) order.report.clear();
     for (const QString& characterSet : {order.characterSet, QString(unicode)}) {
-        TdcmSRObj report(order.writesOn ? order.base : QString());
+        TdcmSRObj report(order.report);
         if (build(order, characterSet, report)) {
             if (!report.SaveFile(file)) throw Error(file + " cannot be written");
             return;

@@ -27,18 +27,18 @@ ReportText Read(const QString& file);
 
 struct Order {
     ReportText text;
-    QString base;          ///< an object of the study, or the report that is changed
+    QString base;          ///< an image of the study, which names patient and study
     int seriesNumber = 1;  ///< for a new report
     QString characterSet;
-    QString captions[3];    ///< "Technique", "Observation", "Summary" as the physician sees them
-    bool writesOn = false;  ///< `base` is a report, whose text is replaced; else a new report is made
+    QString captions[3];  ///< "Technique", "Observation", "Summary" as the physician sees them
+    QString report{};     ///< the report whose text is replaced; empty: a new one is made
     /// The study's series, for programs that make documents of reports.
     std::vector<TExtendedSRItem> series{};
-    ReportText began{};  ///< what `base` held when the physician began to write on it
+    ReportText began{};  ///< what `report` held when the physician began to write on it
 };
-/// Writes the report. A changed one keeps its UIDs. When somebody else has changed or approved it meanwhile,
-/// that text stays, and this one becomes a report of its own. Texts that do not fit the character set bring
-/// the whole object into UTF-8. Throws Error.
+/// Writes the report. A changed one keeps its UIDs, but gets the patient that the image names now. When
+/// somebody else has changed or approved it meanwhile, that text stays, and this one becomes a report of its
+/// own. Texts that do not fit the character set bring the whole object into UTF-8. Throws Error.
 void Write(const Order& order, const QString& file);
 
 }  // namespace ReportFile

@@ -29,6 +29,7 @@
 #include "dicom/PersonNames.h"
 #include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
+#include "dicom/Uids.h"
 #include "imageview/DocumentPanel.h"
 #include "network/SendFiles.h"
 #include "picture/StudyCaption.h"
@@ -57,17 +58,18 @@ QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
 }
 
-// A file that names patient and study. It is a report only when there is no other object.
+// A file that names patient and study. Reports and objects that were made here come last, since the device
+// can have corrected the patient after them.
 QString firstFileOf(const QString& studyUid) {
-    QString report;
+    QString other;
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid))
         for (const TImageInfo& image : Archive::Instance().ImagesOf(studyUid, series.SerInstUID)) {
             const QString file =
                 Archive::Instance().Box().imageFile(studyUid, series.SerInstUID, image.SopInstUID);
-            if (!IsSRSOPClass(image.SopClassUID)) return file;
-            if (report.isEmpty()) report = file;
+            if (!IsSRSOPClass(image.SopClassUID) && !IsOwnUID(series.SerInstUID)) return file;
+            if (other.isEmpty()) other = file;
         }
-    return report;
+    return other;
 }
 
 QString named(const TStudyInfo& study) {
@@ -572,11 +574,11 @@ void TReportWriterForm::btnApproveClick() {
 // The report as it is in the window, stored or not.
 ReportFile::Order TReportWriterForm::Order() const {
     return {Text(),
-            m_base,
+            firstFileOf(FStudyInfo.StudyInstanceUID),
             1,
             "ISO_IR 192",
             {m_panels[0]->Caption(), m_panels[1]->Caption(), m_panels[2]->Caption()},
-            m_writesOn,
+            m_writesOn ? m_base : QString(),
             {},
             m_began};
 }
@@ -589,7 +591,7 @@ void TReportWriterForm::Store(bool approve) {
     order.seriesNumber = Archive::Instance().NextSeriesNumber(FStudyInfo.StudyInstanceUID);
     order.series = ReportedStudy::Series(FStudyInfo.StudyInstanceUID);
     order.characterSet = GetInfo()->GetLocalSettings()->GetCharSetAccordingToBehavior(
-        TdcmHdrObj(m_base).ReadTagValue(Tag::SpecificCharacterSet));
+        TdcmHdrObj(order.base).ReadTagValue(Tag::SpecificCharacterSet));
     StoreNewObject(
         this, [order](const QString& file) { ReportFile::Write(order, file); },
         [this, written = order.text, approve](const StoredObject& stored) {
