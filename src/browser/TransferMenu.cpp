@@ -1,5 +1,7 @@
 #include "browser/TransferMenu.h"
 
+#include <QApplication>
+#include <QFileInfo>
 #include <algorithm>
 
 #include "browser/BrowserPages.h"
@@ -8,13 +10,18 @@
 #include "browser/LocalStudies.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
+#include "dicom/Uids.h"
 #include "exchange/StudyFiles.h"
 #include "imageview/ReadingData.h"
 #include "network/RetrieveJob.h"
 #include "network/SendFiles.h"
 #include "picture/StudyCaption.h"
+#include "printing/report/ReportFile.h"
+#include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 #include "viewer/CreatedObjects.h"
@@ -44,6 +51,27 @@ QString whatGoes(const TArrStudyInfo& studies) {
     return study + ", " +
            FillPlaceholders(TNyLocalize::Localize("SendSeries", "%d of %d series"),
                             {QString::number(ticked), QString::number(first.Series.size())});
+}
+
+// Asks before reports that were written here leave while they can still change, since many archives keep the
+// first form of an object.
+bool mayLeave(const QStringList& files) {
+    QStringList patients;
+    for (const QString& file : files)
+        if (IsOwnUID(QFileInfo(file).completeBaseName()) && ReportFile::IsReport(file) &&
+            !ReportFile::Read(file).IsLocked())
+            patients << ShownName(TdcmHdrObj(file).ReadTagValue(Tag::PatientName));
+    patients.removeDuplicates();
+    const Message question{
+        .text = TNyLocalize::Localize(
+            "SendDraft",
+            "The selected report is not completed and/or verified. Do you really want to send it to a remote "
+            "destination? Depending on your remote archive, you may not be able to send an updated version "
+            "of the report at a later time."),
+        .details = patients.join('\n'),
+        .type = QMessageBox::Warning,
+        .buttons = QMessageBox::Yes | QMessageBox::No};
+    return patients.isEmpty() || ShowMessage(QApplication::activeWindow(), question) == QMessageBox::Yes;
 }
 
 }  // namespace
@@ -88,8 +116,7 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             here.removeIf([](const TStudyInfo& study) { return !study.Local; });
             elsewhere.removeIf([](const TStudyInfo& study) { return study.Local; });
             const auto send = [this, studies, node, fromFiles](const TArrStudyInfo& found) {
-                SendStudies(found, node, fromFiles);
-                m_parts.list->Untick(studies);
+                if (SendStudies(found, node, fromFiles)) m_parts.list->Untick(studies);
             };
             if (fromFiles) return send(studies);
             m_parts.local->MayFetch(elsewhere, LocalStudies::For::Leaving, [this, here, elsewhere, send] {
@@ -106,18 +133,17 @@ void TransferMenu::TransferpopupClick(const QString& node) {
         case TransferKind::SelectedImages: {
             QStringList files;
             for (const FrameKey& image : MarkedImages(m_parts.viewer->Parts())) files << image.file;
-            SendFiles(files, node);
+            if (mayLeave(files)) SendFiles(files, node);
             break;
         }
     }
 }
 
-void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles) {
+bool TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles) {
     if (fromFiles) {
         QStringList files;
         TStudyInfoHelper::GetCheckedFilenames(studies, files);
-        SendFiles(files, node);
-        return;
+        return mayLeave(files) && SendFiles(files, node);
     }
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     TArrStudyInfo local;
@@ -128,12 +154,11 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
     }
     if (!local.isEmpty()) {
         const auto job = MakeSendJob(node);
-        if (!job) return;
+        if (!job) return false;
         job->SetStudyInfoArray(local);
         job->DatabasePath = info->GetServerSettings()->ImageBoxDir;
-        for (const TStudyInfo& row : std::as_const(local))
-            for (const TSeriesInfo& series : WithObjects(row).Series)
-                for (const TImageInfo& image : series.Images) job->ListedFiles << image.ImgFilename;
+        for (const TStudyInfo& row : std::as_const(local)) job->ListedFiles << FilesOf({WithObjects(row)});
+        if (!mayLeave(job->ListedFiles)) return false;
         TDcmNetThreadHandler::Instance().Add(job);
     }
     const TDNode* target = info->GetDicomSettings()->GetDicomNode(node);
@@ -151,4 +176,5 @@ void TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
         job->SetStudyInfoArray(rows);
         TDcmNetThreadHandler::Instance().Add(job);
     }
+    return true;
 }

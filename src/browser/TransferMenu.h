@@ -19,8 +19,9 @@ public:
     /// Shows the menu for a window that sends its own objects: `send` is called with the chosen node.
     void ShowFor(const QPoint& position, std::function<void(const QString& node)> send);
     /// Sends studies of the list to a node of the settings: local ones from here, with their corrections,
-    /// others from their archive.
-    static void SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
+    /// others from their archive. False when nothing is sent, since the user does not want a report to leave
+    /// as it is, or since there is no such node.
+    static bool SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles);
 
 private:
     void Fill();

@@ -10,8 +10,9 @@ public:
     virtual TStudyInfo ActiveStudy() const = 0;
     /// The image or report in the active view; may be empty.
     virtual QString ShownFile() const = 0;
-    /// Called when a report was stored. `sent`: it is already being sent to the study's archive.
-    virtual void ReportStored(const QString& file, const QString& studyUid, bool sent) = 0;
+    /// Called when a report was stored. `mayBeSent`: it is approved, and not being sent to the study's
+    /// archive already. Many archives keep the first form of an object, so that they must not get a draft.
+    virtual void ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) = 0;
     /// Shows a line that disappears by itself.
     virtual void Tell(const QString& text) = 0;
 };

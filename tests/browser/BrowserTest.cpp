@@ -65,6 +65,7 @@
 #include "platform/Installation.h"
 #include "platform/Messages.h"
 #include "platform/SharedNames.h"
+#include "printing/report/ReportFile.h"
 #include "support/AnsweringPeer.h"
 #include "support/FreePort.h"
 #include "support/PeerPrograms.h"
@@ -440,6 +441,37 @@ TEST_F(Browser, TheSendMenuBeginsWithWhatGoes) {
     EXPECT_TRUE(heading(ofIda.first(1)).startsWith("Holm, Ida: CT ")) << heading(ofIda).toStdString();
     EXPECT_EQ(heading(ofIda), "Holm, Ida: 2 studies");
     EXPECT_EQ(heading(all), "3 studies, 2 patients");
+}
+
+TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {
+    AddNode("Main", FreePort());
+    Import("Holm^Ida", "1");
+    ReportFile::Order report{{"", "Fracture", "", "Berg, Thomas", "", ""},
+                             installation.path("import/1/IM0001.dcm"),
+                             2,
+                             "ISO_IR 100",
+                             {"Technique", "Observation", "Summary"}};
+    const auto send = [&] {
+        const QString file = installation.path("report.dcm");
+        ReportFile::Write(report, file);
+        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+        ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+        List().TickAll(true);
+        form->ShowTransferPopup(TransferKind::CheckedStudies);
+        auto* menu = form->findChild<QMenu*>("TransferPopup");
+        menu->actions().last()->trigger();
+        menu->hide();
+    };
+    PreparedAnswers answers;
+    send();
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));
+    EXPECT_EQ(answers.Details(), QStringList("Holm, Ida"));
+    EXPECT_EQ(List().TickedCount(), 1) << "the user can leave the report out";
+    answers.Press(QMessageBox::Yes);
+    send();
+    EXPECT_TRUE(until([&] { return List().TickedCount() == 0; }));
+    EXPECT_EQ(answers.Asked().size(), 2);
+    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }
 
 TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {

@@ -177,6 +177,21 @@ TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }
 
+// Many archives keep the first form of an object.
+TEST_F(Reports, OnlyFinishedOnesAreOfferedToTheArchive) {
+    Open({Study("Holm^Ida", {"A"})});
+    for (const bool isVerified : {false, true}) {
+        Begin();
+        Write("done");
+        Writer()->findChild<QComboBox*>("cbVerPhysician")->setEditText("Berg, Thomas");
+        Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
+        Writer()->findChild<QCheckBox*>("chkComplete")->setChecked(true);
+        Writer()->findChild<QCheckBox*>("chkVerified")->setChecked(isVerified);
+        ASSERT_TRUE(Save());
+        EXPECT_EQ(Parts().created.Files().size(), isVerified ? 1 : 0);
+    }
+}
+
 TEST_F(Reports, AnApprovedOneIsPrintedWithTheTimeOfItsApproval) {
     const TStudyInfo study = Study("Holm^Ida", {"A"});
     Open({study});

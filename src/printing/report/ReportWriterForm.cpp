@@ -638,8 +638,8 @@ void TReportWriterForm::Stored(const QString& path, const ReportText& written, b
     const QString node = ReportedStudy::Receiver(FStudyInfo);
     const TDicomSettings& nodes = *GetInfo()->GetDicomSettings();
     const bool sends = approve && nodes.NodeCanReceive(node) && SendFiles({path}, node);
-    m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, sends);
-    if (approve && !sends && !nodes.GetReceivingNodeNames().isEmpty())
+    m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, written.IsLocked() && !sends);
+    if ((approve || (written.isComplete && !isBeside)) && !sends && !nodes.GetReceivingNodeNames().isEmpty())
         m_host.Tell(text("ReportStaysHere", "The report is stored here. It was sent to no archive."));
     close();
 }

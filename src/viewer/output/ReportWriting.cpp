@@ -56,8 +56,8 @@ QString ReportWriting::ShownFile() const {
     return isFramed ? m_parts.active.View()->Filename() : QString();
 }
 
-void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool sent) {
-    if (!sent) m_parts.created.Add(file, studyUid);
+void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) {
+    if (mayBeSent) m_parts.created.Add(file, studyUid);
     if (const int index = m_parts.studies.IndexOf(studyUid); index >= 0) m_parts.studies.Refresh(index);
     for (TdView* view : m_parts.views.Views())
         if (view->Filename() == ImageBox::htmlPage(file)) view->ReloaddView();

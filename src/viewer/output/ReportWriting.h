@@ -17,7 +17,7 @@ public:
 
     TStudyInfo ActiveStudy() const override;
     QString ShownFile() const override;
-    void ReportStored(const QString& file, const QString& studyUid, bool sent) override;
+    void ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) override;
     void Tell(const QString& text) override;
 
     bool IsThere() const override;
