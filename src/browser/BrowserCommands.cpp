@@ -94,7 +94,7 @@ void TStudyBrowserForm::SetStatusRead1Click(bool read) {
 
 void TStudyBrowserForm::CopyToFolder() {
     if (!m_parts.local->MayBegin() || !m_folderCopy->ChooseFolder()) return;
-    m_parts.local->MakeWhole(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
+    m_parts.local->HandOn(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
         m_folderCopy->Copy(studies);
         UncheckAllStudiesAndUpdateFlags();
     });

@@ -157,25 +157,33 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     QStringList places;
     for (const TStudyInfo& row : std::as_const(rows))
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
+    FindOthers(rows, places, false, [=, this](const QList<Renaming>& others) {
+        if (others.isEmpty()) return then();
+        InTurn([=, this, hasWaited = !m_steps.isEmpty()] {
+            // The user's answer to an earlier question can have renamed the studies, so they are compared
+            // again.
+            if (hasWaited) return MayFetch(studies, purpose, then);
+            if (MayRename(others, purpose)) then();
+        });
+    });
+}
+
+// Compares each row with the images of the stored study at its place, or only with what was made here. `then`
+// gets those that name different patients.
+void LocalStudies::FindOthers(const TArrStudyInfo& rows, const QStringList& places, bool madeHere,
+                              const std::function<void(const QList<Renaming>& others)>& then) {
     RunInBackground(
         this,
-        [rows, places] {
+        [=] {
             const CorrectionNotes notes = CorrectionNotes::Here();
             QList<Renaming> others;
             for (int i = 0; i < rows.size(); ++i)
-                if (const std::optional<TStudyInfo> stored = notes.StoredAsOther(rows[i], places[i]))
+                if (const auto stored = notes.StoredAsOther(rows[i], places[i], madeHere))
                     others << Renaming{rows[i], *stored};
             return others;
         },
-        [=, this](const auto& others) {
-            if (!others) return;  // the comparison has failed, which the program reports by itself
-            if (others->isEmpty()) return then();
-            InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
-                // The user's answer to an earlier question can have renamed the studies, so they are compared
-                // again.
-                if (hasWaited) return MayFetch(studies, purpose, then);
-                if (MayRename(others, purpose)) then();
-            });
+        [then](const auto& others) {
+            if (others) then(*others);  // a failure is reported by the program itself
         });
 }
 
@@ -218,6 +226,26 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
     return true;
 }
 
+bool LocalStudies::MayRenameParts(const QList<Renaming>& others) {
+    TArrStudyInfo rows;
+    QStringList lines;
+    for (const Renaming& other : others) {
+        rows << other.row;
+        lines << whose(other.stored) + QString::fromUtf8(" → ") + whose(other.row);
+    }
+    const auto answer = ShowMessage(
+        static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow(),
+        {.text = TNyLocalize::Localize("RenameParts",
+                                       "Reports or images of these studies name another patient than the "
+                                       "rest. Do you want to rename them?"),
+         .details = lines.join('\n'),
+         .type = QMessageBox::Warning,
+         .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+         .defaultButton = QMessageBox::Cancel});
+    return answer == QMessageBox::No ||
+           (answer == QMessageBox::Yes && RenameStored && RenameStored(rows, false));
+}
+
 // --------------------------------------------------------------------------------- into the local database
 
 bool LocalStudies::TakesFilesOver() const {
@@ -258,6 +286,19 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
         MayFetch(studies, For::Leaving, [=] { found(problems); });
     };
     MayFetch(studies, For::Leaving, [=, this] { FetchAll(studies, fetched); });
+}
+
+void LocalStudies::HandOn(const TArrStudyInfo& studies, const Then& then) {
+    MakeWhole(studies, [=, this](const TArrStudyInfo& whole) {
+        QStringList places;
+        for (const TStudyInfo& study : whole) places << study.StudyInstanceUID;
+        FindOthers(whole, places, true, [=, this](const QList<Renaming>& others) {
+            if (others.isEmpty()) return then(whole);
+            InTurn([=, this] {
+                if (MayRenameParts(others)) then(whole);
+            });
+        });
+    });
 }
 
 // Runs steps one after the other, so that no question covers another one.

@@ -38,6 +38,9 @@ public:
     /// Like MakeLocal, for studies that leave this computer or are corrected. Images that only their archives
     /// have are fetched first, and when some are still known to be missing the user is asked.
     void MakeWhole(const TArrStudyInfo& studies, const Then& then);
+    /// MakeWhole for studies that leave this computer. Also asks about reports and pictures that were made
+    /// here for another patient than the study has now: the device can have corrected him since.
+    void HandOn(const TArrStudyInfo& studies, const Then& then);
     /// Takes the studies' files over into the local database, whatever page is shown. `withFirstImages` is
     /// called before the end, when there is something to see of every study. Asks before stored images become
     /// another patient's, and leaves out the studies for which the answer is no. Studies that are to leave
@@ -80,6 +83,9 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, For purpose);
+    void FindOthers(const TArrStudyInfo& rows, const QStringList& places, bool madeHere,
+                    const std::function<void(const QList<Renaming>& others)>& then);
+    bool MayRenameParts(const QList<Renaming>& others);
     /// UID of the study that has its images here, else its own.
     QString PlaceOf(const TStudyInfo& study) const;
     void ReleasePanel(int job);

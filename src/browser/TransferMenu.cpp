@@ -121,7 +121,7 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             if (fromFiles) return send(studies);
             m_parts.local->MayFetch(elsewhere, LocalStudies::For::Leaving, [this, here, elsewhere, send] {
                 if (here.isEmpty()) return send(elsewhere);
-                m_parts.local->MakeWhole(
+                m_parts.local->HandOn(
                     here, [elsewhere, send](const TArrStudyInfo& whole) { send(whole + elsewhere); });
             });
             break;

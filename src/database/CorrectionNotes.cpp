@@ -20,6 +20,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "dicom/Tags.h"
+#include "dicom/Uids.h"
 
 namespace {
 
@@ -280,11 +281,12 @@ bool CorrectionNotes::MustStay(const QString& file) const {
            header.ReadTagValue(Tag::PatientID) == entry.values[Tag::PatientID];
 }
 
-std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study,
-                                                         const QString& place) const {
+std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study, const QString& place,
+                                                         bool madeHere) const {
     const QString folder = m_box.studyFolder(place);
     if (folder.isEmpty()) return {};
     for (const QString& series : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        if (madeHere && !IsOwnUID(series)) continue;
         QDirIterator files(folder + series, {"*.dcm"}, QDir::Files);
         TStudyInfo stored;
         if (!files.hasNext() || !THeaderClass().ReadObjectHeader(files.next(), stored) ||

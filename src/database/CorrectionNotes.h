@@ -41,8 +41,10 @@ public:
 
     /// Returns the stored study when the archive names another patient for it, and no correction here
     /// explains that: an emergency has got a name on one side, or one of the two is a copy without names.
-    /// Reads an image of each series. `place`: the study that has the images now.
-    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study, const QString& place) const;
+    /// Reads an image of each series. `place`: the study that has the images now. `madeHere`: looks only at
+    /// series that were made here, such as reports.
+    std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study, const QString& place,
+                                            bool madeHere = false) const;
     std::optional<TStudyInfo> StoredAsOther(const TStudyInfo& study) const {
         return StoredAsOther(study, study.StudyInstanceUID);
     }

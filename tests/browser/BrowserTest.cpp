@@ -170,6 +170,22 @@ protected:
             ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
     }
 
+    // Registers a report of the phantom's study that was written here.
+    void AddReport(const Phantom& phantom, const ReportText& text) {
+        const QString image = phantom.write(installation.path("reported"))[0],
+                      file = installation.path("report.dcm");
+        ReportFile::Write({text, image, 2, "ISO_IR 192", {"Technique", "Observation", "Summary"}}, file);
+        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    }
+    // Sends all studies of the list to the last node.
+    void SendAll() {
+        List().TickAll(true);
+        form->ShowTransferPopup(TransferKind::CheckedStudies);
+        auto* menu = form->findChild<QMenu*>("TransferPopup");
+        menu->actions().last()->trigger();
+        menu->hide();
+    }
+
     const TestInstallation installation;
     std::unique_ptr<TStudyBrowserForm> form;
     std::unique_ptr<TViewerForm> viewer;
@@ -445,33 +461,62 @@ TEST_F(Browser, TheSendMenuBeginsWithWhatGoes) {
 
 TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {
     AddNode("Main", FreePort());
-    Import("Holm^Ida", "1");
-    ReportFile::Order report{{"", "Fracture", "", "Berg, Thomas", "", ""},
-                             installation.path("import/1/IM0001.dcm"),
-                             2,
-                             "ISO_IR 100",
-                             {"Technique", "Observation", "Summary"}};
-    const auto send = [&] {
-        const QString file = installation.path("report.dcm");
-        ReportFile::Write(report, file);
-        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
-        ASSERT_TRUE(until([&] { return List().Count() == 1; }));
-        List().TickAll(true);
-        form->ShowTransferPopup(TransferKind::CheckedStudies);
-        auto* menu = form->findChild<QMenu*>("TransferPopup");
-        menu->actions().last()->trigger();
-        menu->hide();
-    };
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "Holm^Ida";
+    for (const QString& file : phantom.write(installation.path("ida"))) ImportFileToDatabase(file, false);
+    AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "", ""});
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
     PreparedAnswers answers;
-    send();
+    SendAll();
     ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));
     EXPECT_EQ(answers.Details(), QStringList("Holm, Ida"));
     EXPECT_EQ(List().TickedCount(), 1) << "the user can leave the report out";
     answers.Press(QMessageBox::Yes);
-    send();
+    SendAll();
     EXPECT_TRUE(until([&] { return List().TickedCount() == 0; }));
     EXPECT_EQ(answers.Asked().size(), 2);
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+}
+
+// The report was written before the device corrected the patient.
+TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
+    ProvideWork(*form);
+    AddNode("Main", FreePort());
+    Phantom phantom(Phantom::CT);
+    phantom.patientName = "Holm^Ida";
+    phantom.patientId = "7700";
+    phantom.birthDate = "19500101";
+    for (const QString& file : phantom.write(installation.path("ida"))) ImportFileToDatabase(file, false);
+    phantom.patientName = "Berg^Ole";
+    phantom.patientId = "77";
+    AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "Berg, Thomas", "Northgate", true, true});
+    ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
+
+    PreparedAnswers answers;
+    const auto isSent = [&] { return List().TickedCount() == 0; };
+    SendAll();
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 1; }));
+    EXPECT_TRUE(answers.Details()[0].startsWith("Berg, Ole, 77, ")) << answers.Details()[0].toStdString();
+    EXPECT_TRUE(answers.Details()[0].contains("Holm, Ida, 7700, "));
+    EXPECT_FALSE(isSent()) << "cancelled";
+    answers.Press(QMessageBox::No);
+    SendAll();
+    EXPECT_TRUE(until(isSent));
+    TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    answers.Press(QMessageBox::Yes).Use([](QDialog& dialog) {
+        EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
+        return dialog.result();
+    });
+    for (int time = 0; time < 2; ++time) {
+        SendAll();
+        EXPECT_TRUE(until(isSent));
+        TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
+    }
+    EXPECT_EQ(answers.Asked().filter("another patient").size(), 3) << "once is enough";
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
+            EXPECT_EQ(PatientIdentity::Of(TdcmHdrObj(image.ImgFilename)).name, "Holm^Ida");
 }
 
 TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {

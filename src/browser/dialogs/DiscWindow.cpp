@@ -31,7 +31,7 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
             (*form)->setAttribute(Qt::WA_DeleteOnClose);
         }
         if (!browser.Parts().local->MayBegin()) return;
-        browser.Parts().local->MakeWhole(ticked, [&browser, form](const TArrStudyInfo& studies) {
+        browser.Parts().local->HandOn(ticked, [&browser, form](const TArrStudyInfo& studies) {
             TBurnCDForm* window = *form;
             if (studies.isEmpty() || !window || window->isVisible()) return;
             window->NewBurnProject(studies);

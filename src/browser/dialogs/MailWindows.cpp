@@ -30,7 +30,7 @@ public:
             std::all_of(ticked.begin(), ticked.end(), [](const TStudyInfo& study) { return study.Local; });
         if (m_browser.Parts().pages->Page() == BrowserPage::Network && !isHere)
             return local.MayFetch(ticked, LocalStudies::For::Leaving, [this, ticked] { Show(ticked); });
-        local.MakeWhole(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
+        local.HandOn(ticked, [this](const TArrStudyInfo& studies) { Show(studies); });
     }
     void OpenMailbox() {
         if (!m_mailbox) {
