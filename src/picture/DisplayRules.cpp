@@ -20,8 +20,9 @@ std::shared_ptr<const ViewMarks> marksFor(const LoadedImage& image, const Displa
 }
 
 // The state of an image that takes the place of the view or tile `like`.
-ViewState stateLike(const ViewState& like, const FrameKey& key, const DisplayRules& rules) {
+ViewState stateLike(ViewState like, const FrameKey& key, const DisplayRules& rules) {
     const LoadedImagePtr image = ImageReader().Read(key);
+    like.client = rules.sizes.value(image->data.SerInstUID, like.client);
     const TdcmPRObj* recorded = rules.states ? rules.states->GetPRObj(image->data.SerInstUID) : nullptr;
     PixelFramePtr picture = image->picture;
     if (recorded && picture)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QHash>
 #include <QList>
 #include <memory>
 
@@ -17,6 +18,8 @@ struct DisplayRules {
     DisplayMemory memory;
     std::shared_ptr<const TprivatePRContainer> states;  ///< presentation states by series; may be null
     QList<ViewMarks::Mark> marks;                       ///< measurements of all images
+    /// Sizes of the views that show series, by their UID. Other series get the size of `like`.
+    QHash<QString, QSize> sizes;
 };
 
 /// The state in which the view, or its first tile, would show this image. Reads the file; any thread. Without

@@ -11,6 +11,7 @@
 #include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
+#include "viewer/ViewPool.h"
 
 Printing::Printing(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.Add({.names = {"Druckvorschau1", "PrintBtn"},
@@ -57,5 +58,9 @@ PrintMaterial Printing::Material() const {
     material.shownImage = view->GetActiveView()->Key();
     material.selection = MarkedImages(m_parts);
     material.rules = view->Display().Rules();
+    for (TdView* shown : m_parts.views.VisibleViews() + QList{view}) {
+        const ViewState& state = shown->GetActiveView()->State();
+        material.rules.sizes.insert(state.data.SerInstUID, state.client);
+    }
     return material;
 }
