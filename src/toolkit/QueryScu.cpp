@@ -179,7 +179,8 @@ void MoveScu::report(Request& request, const T_DIMSE_C_MoveRSP& answer) {
     if (!m_record || !m_callback) return;
     m_record->status = answer.DimseStatus;
     m_record->responsecount = m_count;
-    if (answer.opts & O_MOVE_NUMBEROFREMAININGSUBOPERATIONS)
+    // The last answer need not have this number. Then it is 0, since nothing remains.
+    if (answer.opts & O_MOVE_NUMBEROFREMAININGSUBOPERATIONS || !isPending(answer.DimseStatus))
         m_record->numberOfRemainingSubOperations = answer.NumberOfRemainingSubOperations;
     if (answer.opts & O_MOVE_NUMBEROFCOMPLETEDSUBOPERATIONS)
         m_record->numberOfCompletedSubOperations = answer.NumberOfCompletedSubOperations;

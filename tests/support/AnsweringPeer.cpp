@@ -121,9 +121,21 @@ private:
         const Uint16 all = Uint16(m_owner.m_movedImages);
         const auto answer = [&](Uint16 done, Uint16 status) {
             const Uint16 failed = done == all ? Uint16(m_owner.m_failedImages) : 0;
-            return sendMOVEResponse(context.presentationContextID, request.MessageID,
-                                    request.AffectedSOPClassUID, nullptr, status, nullptr, Uint16(all - done),
-                                    Uint16(done - failed), failed, 0);
+            T_DIMSE_Message message = {};
+            message.CommandField = DIMSE_C_MOVE_RSP;
+            T_DIMSE_C_MoveRSP& response = message.msg.CMoveRSP;
+            response.MessageIDBeingRespondedTo = request.MessageID;
+            response.DimseStatus = status;
+            response.DataSetType = DIMSE_DATASET_NULL;
+            response.NumberOfCompletedSubOperations = Uint16(done - failed);
+            response.NumberOfFailedSubOperations = failed;
+            response.opts = O_MOVE_NUMBEROFCOMPLETEDSUBOPERATIONS | O_MOVE_NUMBEROFFAILEDSUBOPERATIONS |
+                            O_MOVE_NUMBEROFWARNINGSUBOPERATIONS;
+            if (status == STATUS_Pending) {  // the last answer has no such number
+                response.NumberOfRemainingSubOperations = Uint16(all - done);
+                response.opts |= O_MOVE_NUMBEROFREMAININGSUBOPERATIONS;
+            }
+            return sendDIMSEMessage(context.presentationContextID, &message, nullptr);
         };
         for (Uint16 done = 0; done < all; ++done) {
             pause();
