@@ -75,10 +75,10 @@ public:
     struct StudyCount {
         qsizetype due = 0, all = 0;
     };
-    /// Counts the studies that are not locked, and how many of them (`due`) came more than so many days ago.
+    /// Counts the studies that are not locked, and how many of them (`due`) got nothing for so many days.
     StudyCount CountOldStudies(int days);
-    /// Deletes the studies that were received more than so many days ago, but for those that are locked or in
-    /// use. Returns name and date of each deleted study.
+    /// Deletes the studies whose last image came more than so many days ago, but for those that are locked or
+    /// in use. Returns name and date of each deleted study.
     QStringList ManageStudyOverflow(int days, const std::function<void(int count)>& begun,
                                     const std::function<void()>& deletedOne);
 

@@ -112,7 +112,7 @@ public:
     void BuildAndRunFilterQuery(const TStudyInfo& Filter, QStringList& SUIDList,
                                 const QString& OnlyStudy = {});
     QStringList FindStudies(const TStudyKeys& Keys);
-    /// Studies that are not locked and were registered more than so many days ago, counted in whole days.
+    /// Studies that are not locked and have got nothing for so many whole days.
     QStringList GetStudiesForOverflowManagement(int NumberOfDays);
 
     // Studies and series

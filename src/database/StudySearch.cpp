@@ -107,9 +107,10 @@ QStringList TSQLiteConnection::FindStudies(const TStudyKeys& Keys) {
 }
 
 QStringList TSQLiteConnection::GetStudiesForOverflowManagement(int NumberOfDays) {
-    Query query(
-        File(),
-        "SELECT study_iuid FROM study WHERE locked = 0 AND created_time < date('now', 'localtime', ?)");
+    Query query(File(),
+                "SELECT study_iuid AS suid FROM study WHERE locked = 0 AND created_time < date('now', "
+                "'localtime', ?1) AND NOT EXISTS (SELECT 1 FROM series JOIN image USING (series_iuid) "
+                "WHERE study_iuid = suid AND image.created_time >= date('now', 'localtime', ?1))");
     query << QStringLiteral("-%1 day").arg(NumberOfDays);
     return query.texts();
 }

@@ -149,8 +149,12 @@ TEST_F(Deleting, AStoredFindingStaysDeletedWhenTheProgramIsKilledMeanwhile) {
 TEST_F(Deleting, SparesLockedAndRecentStudies) {
     archive.enter(TestArchive::object(3, 1, 1));
     archive.enter(TestArchive::object(4, 1, 1));
+    archive.enter(TestArchive::object(5, 1, 1));
     DatabaseFile other(archive.installation.path("db"));
-    other.execute("UPDATE study SET created_time = '2020-01-01 10:00:00.000' WHERE study_iuid <> '1.2.3.4'");
+    other.execute(
+        "UPDATE study SET created_time = '2020-01-01 10:00:00.000' WHERE study_iuid <> '1.2.3.4';"
+        "UPDATE image SET created_time = '2020-01-01 10:00:00.000'");
+    archive.enter(TestArchive::object(5, 2, 1));  // an image that comes today, of a study begun long ago
     archive.database.UpdateLockFlag(TestArchive::studyUid(3), true);
     int maximum = 0, steps = 0;
     archive.database.ManageStudyOverflow(
@@ -158,7 +162,7 @@ TEST_F(Deleting, SparesLockedAndRecentStudies) {
     EXPECT_EQ(maximum, 2);
     EXPECT_EQ(steps, 2);
     EXPECT_EQ(archive.look("SELECT study_iuid FROM study ORDER BY study_iuid"),
-              QStringList({TestArchive::studyUid(3), TestArchive::studyUid(4)}));
+              QStringList({TestArchive::studyUid(3), TestArchive::studyUid(4), TestArchive::studyUid(5)}));
 }
 
 TEST_F(Deleting, ShowsWhatAnotherProgramChanged) {
