@@ -74,8 +74,10 @@ OFCondition DcmStoreSCP::Init() {
     return m_configuration.autorouting.general.enabled ? InitAutoRouting() : OFCondition(EC_Normal);
 }
 
-// The status pipe opens only now, since its answers mean that the server runs.
+// Settings are kept as good only now, since a server may not open every port. The status pipe opens after it:
+// its answers mean that the server runs with these settings.
 void DcmStoreSCP::OnListening() {
+    if (m_configuration.GetError().empty()) DcmConfiguration::KeepOwn();
     const OFCondition result = StartStatusServer();
     if (result.bad())
         OFLOG_WARN(getScpLogger(), "Cannot start status server (" << result.text() << ")");
@@ -99,16 +101,14 @@ bool DcmStoreSCP::loadSettings() {
     OFLOG_INFO(getScpLogger(), m_version.productName << " (Version " << m_version.fileVersion << ")");
     logUidRoots();
     const std::string& error = m_configuration.GetError();
-    const QString file = QString::fromStdString(GetConfigurationFile());
-    if (isLoaded && error.empty()) {
-        DcmConfiguration::KeepOwn();
-    } else if (isLoaded) {
-        OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
+    if (error.empty()) return true;
+    OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
+    if (isLoaded) {
         OFLOG_WARN(getScpLogger(), "Use what could be read of it last");
-        ServerNotice::Tell(ServerNotice::configurationDamaged, {file});
+        ServerNotice::Tell(ServerNotice::configurationDamaged,
+                           {QString::fromStdString(GetConfigurationFile())});
     } else {
         // With default settings the server would store somewhere else, and nobody would notice.
-        OFLOG_ERROR(getScpLogger(), "Cannot load configuration (" << error << ")");
         ServerNotice::Tell(ServerNotice::cannotStart, {QString::fromStdString(error)});
     }
     return isLoaded;

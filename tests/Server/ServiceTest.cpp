@@ -168,6 +168,18 @@ TEST_F(ServiceTest, DamagedConfigurationGivesWayToTheLastOne) {
     EXPECT_EQ(ServerNotice::After(0).last().kind, ServerNotice::cannotStart);
 }
 
+TEST_F(ServiceTest, SettingsWithWhichNoServerStartsAreNotKept) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen());
+    DcmConfiguration configuration;
+    ASSERT_TRUE(configuration.LoadOwn());
+    configuration.server.general.port = other.serverPort();
+    ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+    EXPECT_EQ(quorin("-c").exitCode, 1);
+    ASSERT_TRUE(configuration.Load(Folders::lastServerConfiguration().toStdString()));
+    EXPECT_EQ(configuration.server.general.port, m_server.port());
+}
+
 // Somebody who deletes the configuration wants to begin anew, or has forgotten the password.
 TEST_F(ServiceTest, WithoutConfigurationTheDefaultsHold) {
     DcmConfiguration configuration;
