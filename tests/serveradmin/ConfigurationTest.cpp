@@ -197,7 +197,10 @@ TEST_F(ConfigurationTest, FoldersLieInTheInstallation) {
     EXPECT_EQ(StoredFile("/logs\\own.log", GetLogPath()), "/logs/own.log");
     EXPECT_EQ(StoredFile("C:\\ProgramData\\dicom.log", GetLogPath()), data + "Logs/dicom.log");
     EXPECT_EQ(StoredFile("profiles.cfg", GetServerPath()), data + "Server/profiles.cfg");
-    EXPECT_EQ(StoredFile("/gone/.local/share/Tessaro/Logs/dicom.log", GetLogPath()), data + "Logs/dicom.log");
+    for (const char* former : {"/gone/.local/share/Tessaro/", "/gone/var/lib/Tessaro/", "/gone/data/"}) {
+        EXPECT_EQ(StoredFile(former + std::string("Logs/own.log"), GetLogPath()), data + "Logs/own.log");
+        EXPECT_EQ(StoredFile(former + std::string("Server/my.cfg"), GetServerPath()), data + "Server/my.cfg");
+    }
     EXPECT_FALSE(CreateDirectoryPath("D:\\Images"));
     EXPECT_FALSE(QDir("D:").exists());
 }

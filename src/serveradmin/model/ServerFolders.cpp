@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QRegularExpression>
 #include <algorithm>
 
 #include "platform/Folders.h"
@@ -50,7 +51,9 @@ std::string StoredPath(std::string text) {
 std::string StoredFile(const std::string& text, const std::string& folder) {
     const std::string path = StoredPath(text), name = path.substr(path.rfind('/') + 1);
     const QString place = QString::fromStdString(path.substr(0, path.size() - name.size()));
-    const bool isOfCopy = place.contains("/.local/share/Tessaro/") && !QFile::exists(place);
+    static const QRegularExpression ofInstallation(
+        R"(/(\.local/share/Tessaro|var/lib/Tessaro|data)/(Logs|Server)/$)");
+    const bool isOfCopy = place.contains(ofInstallation) && !QFile::exists(place);
     return path.empty() || (path[0] == '/' && !isOfCopy) ? path : folder + name;
 }
 
