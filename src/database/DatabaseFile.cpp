@@ -234,6 +234,12 @@ DatabaseFile::DatabaseFile(const QString& folder)
     });
 }
 
+bool DatabaseFile::hasGone() {
+    int hasMoved = 0;
+    sqlite3_file_control(m_database.getHandle(), nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    return hasMoved != 0;
+}
+
 void DatabaseFile::execute(const char* sql) {
     logged([&] { m_database.exec(sql); });
 }

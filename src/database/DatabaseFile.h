@@ -26,6 +26,8 @@ public:
     /// statement wait up to 10 s. Logs an SQLite::Exception before it throws it.
     explicit DatabaseFile(const QString& folder);
 
+    /// Whether the file was deleted or replaced. What is written is lost then.
+    bool hasGone();
     /// Runs statements without parameters or results.
     void execute(const char* sql);
     /// Writes all rows from the journal into the file, and both to the disc. False when somebody was just

@@ -191,6 +191,7 @@ public:
             files << file;
         }
         try {
+            if (!isDatabaseThere()) return false;
             const QList<EnteredRows> rows = ObjectRows::enter(*m_database, files);
             for (std::size_t i = 0; i < count; ++i) {
                 objects[i]->entry = answerOf(rows[qsizetype(i)]);
@@ -211,7 +212,9 @@ public:
 
     bool Secure() override {
         try {
-            if (m_database && m_database->flushJournal()) m_received->Clear();
+            const bool isSettled = m_unsettled.isEmpty() && !m_hasUnsettled;
+            if (m_database && isDatabaseThere() && m_database->flushJournal() && isSettled)
+                m_received->Clear();
             return true;
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogException(source, e);
@@ -227,6 +230,14 @@ public:
 private:
     bool isDirect() const { return m_folder == "direct"; }
     CorrectionNotes notes() const { return {m_box, m_folder}; }
+
+    // False when somebody has deleted the database to begin anew. The next one may lack any study.
+    bool isDatabaseThere() {
+        if (!m_database->hasGone()) return true;
+        TLogger::getInstance()->LogError("The study database was deleted", source);
+        m_received->NoteAll();
+        return false;
+    }
 
     static void useFolder(const QString& folder) {
         if (StorageFolders::isMissing(folder)) throw Error(StorageFolders::missingText(folder));

@@ -826,6 +826,18 @@ TEST_F(StoreTest, DamagedDatabaseIsMadeAnewWhenNobodyUsesIt) {
         << "it would name who was made anonymous since";
 }
 
+TEST_F(StoreTest, DatabaseThatIsDeletedBesideTheServerIsMadeAnew) {
+    const QStringList files = phantom(Phantom(Phantom::CT));
+    QuorinProcess server;
+    ASSERT_EQ(server.send(files.first(4)), 0);
+    const QDir folder(server.path("Tessaro_Database"));
+    for (const QString& name : folder.entryList({"*.db*"})) ASSERT_TRUE(QFile::remove(folder.filePath(name)));
+    EXPECT_NE(server.send({files[4]}), 0) << "nobody would ever see it";
+    EXPECT_EQ(server.send({files[4]}), 0);
+    ASSERT_TRUE(server.stop());
+    EXPECT_EQ(server.query("select count(*) from image"), QStringList("5"));
+}
+
 TEST_F(StoreTest, NothingIsWrittenWhereTheImageBoxIsMissing) {
     const QStringList files = phantom(Phantom(Phantom::CT));
     const QString box = m_files.path("share"), disconnected = m_files.path("elsewhere");

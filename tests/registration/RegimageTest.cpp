@@ -18,6 +18,7 @@
 #include "database/ImageBox.h"
 #include "database/SQLiteAdapter.h"
 #include "database/SQLiteConnection.h"
+#include "dicom/DICOM.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
 #include "platform/Mailbox.h"
@@ -274,4 +275,24 @@ TEST_F(Regimage, CountsTheFramesThatTheFileHolds) {
     EXPECT_EQ(look(qPrintable("SELECT number_of_frames FROM image WHERE sop_iuid = '" +
                               clip.sopInstanceUid(0) + "'")),
               QStringList{QString::number(clip.slices)});
+}
+
+TEST_F(Regimage, RowsAreMadeAnewToTheEndAlthoughTheServerStopsMeanwhile) {
+    Module module("Wendrel.dll");
+    ASSERT_TRUE(module.load());
+    StudyRegistry& registry = *module.resolve<StudyRegistryFunction>("studyRegistry")();
+    const std::u16string folder = Folders::database().toStdU16String();
+    const DatasetPtr workspace = NewDataset();
+    for (const char* name : {"one", "other"})
+        ASSERT_NE(store(writePhantom(installation.path(name), 1)[0]), QString());
+    for (const QString& name : QDir(Folders::database()).entryList({"*.db*"}))
+        ASSERT_TRUE(QFile::remove(Folders::database() + name));
+    ASSERT_EQ(registry.Open(folder.c_str(), folder.c_str()), nullptr);
+    EXPECT_TRUE(registry.Settle(*workspace)) << "one of the studies is left";
+    registry.Close();
+    ASSERT_EQ(registry.Open(folder.c_str(), folder.c_str()), nullptr);
+    while (registry.Settle(*workspace)) continue;
+    QStringList studies = QDir(Folders::database()).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    studies.sort();
+    EXPECT_EQ(look("SELECT study_iuid FROM study ORDER BY study_iuid"), studies);
 }
