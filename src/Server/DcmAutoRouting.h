@@ -13,7 +13,7 @@
 ///
 /// An association and a rule that applies to it make one DcmRoutingProcess: it collects the files until the
 /// association ends, then a DcmStoreSCU sends them in a thread of its own, as often as the settings allow.
-/// All of this is kept in memory; WaitingCopies notes what is still to be sent, for people only.
+/// What is still to be sent is in the folder ".forwarding" of the image box, so that the next server goes on.
 class DcmAutoRouting {
 public:
     ~DcmAutoRouting();
@@ -26,8 +26,7 @@ public:
     bool Init(const DcmConfiguration& configuration, const std::string& productName,
               const std::string& productVersion, const std::string& fileVersion);
     bool Start();
-    /// Returns when nothing is being sent any more, which takes some seconds with silent peers. What was not
-    /// delivered is dropped.
+    /// Returns when nothing is being sent any more, which takes some seconds with silent peers.
     bool Stop();
     bool IsEnabled() const { return m_enabled; }
 

@@ -1,27 +1,46 @@
 #include "Server/DcmRoutingProcess.h"
 
+#include <QDateTime>
+#include <QDir>
+#include <algorithm>
 #include <exception>
 #include <map>
 
+#include "Server/ObjectFile.h"
 #include "ServerLib/Loggers.h"
 #include "platform/WakeEvent.h"
 #include "serveradmin/model/ServerNotices.h"
 
-DcmRoutingProcess::DcmRoutingProcess(uint32_t associationId, unsigned number,
+using namespace std::chrono_literals;
+
+DcmRoutingProcess::DcmRoutingProcess(const QString& folder, uint32_t associationId, unsigned number,
                                      const std::string& callingAETitle, const DcmRoutingRule& rule,
                                      const DcmRoutingList& limits, const DcmStoreSCU::Settings& settings,
                                      const WakeEvent& stop, KnownNodes& nodes)
-    : m_associationId(associationId),
+    : m_folder(folder),
+      m_associationId(associationId),
       m_name(std::to_string(associationId) + "-" + std::to_string(number)),
       m_callingAETitle(callingAETitle),
-      m_destination(rule.aetitle + "@" + rule.host + ":" + std::to_string(rule.port)),
+      m_destination(rule.aetitle +
+                    (rule.host.empty() ? "" : "@" + rule.host + ":" + std::to_string(rule.port))),
+      m_rule(rule),
       m_retries(limits.retries),
       m_waitTime(limits.waittime),
       m_settings(settings),
       m_stop(stop),
       m_nodes(nodes),
-      m_rule(rule),
-      m_waiting(m_name, m_destination) {}
+      m_patience(m_retries * m_waitTime) {
+    for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files, QDir::Time | QDir::Reversed)) {
+        RoutedFile& left = m_files.emplace_back();
+        left.path = file.filePath().toStdString();
+        left.study = file.fileName().section('_', 0, 0).toStdString();
+        m_status = eRoutingReady;
+    }
+}
+
+DcmRoutingProcess::~DcmRoutingProcess() {
+    if (m_status == eRoutingFinished) QDir(m_folder).removeRecursively();
+}
 
 std::string DcmRoutingProcess::Describe() const {
     const std::lock_guard lock(m_mutex);
@@ -29,7 +48,7 @@ std::string DcmRoutingProcess::Describe() const {
            ", files: " + std::to_string(m_files.size());
 }
 
-void DcmRoutingProcess::TellWhatIsLeft() const {
+void DcmRoutingProcess::GiveUp() {
     std::map<std::string, int> studies;
     {
         const std::lock_guard lock(m_mutex);
@@ -43,6 +62,8 @@ void DcmRoutingProcess::TellWhatIsLeft() const {
             ServerNotice::notForwarded,
             {QString::fromStdString(m_destination), QString::fromStdString(study), QString::number(count)});
     }
+    const std::lock_guard lock(m_mutex);
+    m_status = eRoutingFinished;
 }
 
 bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
@@ -53,23 +74,27 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
         ++m_leftOut[hasEnough ? "taken ten times lately" : "copies that were made for this node"];
         return false;
     }
+    RoutedFile waiting = file;
+    waiting.path = m_folder.toStdString() + '/' + file.study + '_' + std::to_string(m_files.size());
+    if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path)) {
+        SCU_LOG(ERROR, m_name, "Cannot add file '" << waiting.path << "' (it cannot be written)");
+        return false;
+    }
     m_status = eRoutingCollecting;
-    m_files.push_back(file);
-    m_waiting.Add(file.study);
-    if (m_rule.syntax == EXS_JPEGProcess1) checkJpegFormat(file);
-    SCU_LOG(TRACE, m_name, "File '" << file.path << "' added");
+    m_files.push_back(waiting);
+    SCU_LOG(TRACE, m_name, "File '" << waiting.path << "' added");
     return true;
 }
 
 // Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.
-void DcmRoutingProcess::checkJpegFormat(const RoutedFile& file) {
+void DcmRoutingProcess::checkJpegFormat(const RoutedFile& file, E_TransferSyntax& syntax) const {
     SCU_LOG(DEBUG, m_name, "Check lossy jpeg (8/12bit)");
     if (!file.problem.empty()) SCU_LOG(ERROR, m_name, "Lossy-JPEG-Check failed (" << file.problem << ")");
     if (file.bitsStored == 0) {
         SCU_LOG(WARN, m_name, "Lossy-JPEG-Check failed (cannot detect bit depth)");
     } else if (file.bitsStored > 8) {
         SCU_LOG(DEBUG, m_name, "Data with more than 8bit detected (switch to JPEG Extended encoding)");
-        m_rule.syntax = EXS_JPEGProcess2_4;
+        syntax = EXS_JPEGProcess2_4;
     }
 }
 
@@ -104,10 +129,11 @@ bool DcmRoutingProcess::IsDue() const {
 void DcmRoutingProcess::WatchSilence() {
     const Clock::time_point now = Clock::now();
     const bool isSilent = m_isNodeSilent;
-    if (isSilent && now - m_lastWord < std::chrono::days(1)) return;
+    if (isSilent && now - m_lastWord < m_patience) return;
     m_lastWord = now;
     if (!isSilent) return;
-    SCU_LOG(ERROR, m_name, m_destination << " has not answered for a day (the files wait for it)");
+    m_patience = std::chrono::days(1);
+    SCU_LOG(ERROR, m_name, m_destination << " does not answer (the files wait for it)");
     ServerNotice::Tell(ServerNotice::nodeSilent, {QString::fromStdString(m_destination)});
 }
 
@@ -118,19 +144,23 @@ void DcmRoutingProcess::SetRunning() {
 
 void DcmRoutingProcess::SetFailed() {
     std::unique_lock lock(m_mutex);
-    ++m_attempts;
-    if (m_attempts < m_retries) {
+    const auto goOn = [&](std::chrono::seconds pause) {
         m_status = eRoutingFailed;
-        m_nextTry = Clock::now() + m_waitTime;
-        SCU_LOG(WARN, m_name, "Auto-routing failed, try again in " << m_waitTime.count() << " seconds");
-        return;
-    }
-    m_status = eRoutingFinished;
+        m_nextTry = Clock::now() + pause;
+        SCU_LOG(WARN, m_name, "Auto-routing failed, try again in " << pause.count() << " seconds");
+    };
+    const auto isFromThisWeek = [](const RoutedFile& file) {
+        const QFileInfo received(QString::fromStdString(file.path));
+        return received.lastModified().daysTo(QDateTime::currentDateTime()) < 7;
+    };
+    if (m_isNodeSilent && isFromThisWeek(m_files.front()))
+        return goOn(std::clamp<std::chrono::seconds>(m_waitTime, 1s, 1min));
+    if (++m_attempts < m_retries) return goOn(m_waitTime);
     SCU_LOG(ERROR, m_name,
             "Auto-routing failed " << m_attempts << " times, no further try (" << m_files.size()
                                    << " files not delivered)");
     lock.unlock();
-    TellWhatIsLeft();
+    GiveUp();
 }
 
 void DcmRoutingProcess::StartRouting() {
@@ -167,34 +197,30 @@ void DcmRoutingProcess::tellWhatIsNotTaken(const std::vector<RoutedFile>& files)
 
 bool DcmRoutingProcess::send() {
     std::vector<RoutedFile> files;
-    DcmRoutingRule rule;
     {
         const std::lock_guard lock(m_mutex);
         files = m_files;
-        rule = m_rule;
     }
+    E_TransferSyntax syntax = m_rule.syntax;
     for (RoutedFile& file : files) {
-        if (file.sopClass.empty()) {
-            RoutedFile read = RoutedFile::Read(file.path);
-            read.link = file.link;
-            file = read;
-        }
+        const std::string study = file.study;  // known also when the file cannot be read
+        if (file.sopClass.empty()) file = RoutedFile::Read(file.path);
+        file.study = study;
         if (!file.problem.empty())
             SCU_LOG(ERROR, m_name, "Can not load file '" << file.path << "' (skip file)");
+        if (syntax == EXS_JPEGProcess1) checkJpegFormat(file, syntax);
     }
-    DcmStoreSCU requester(m_name, m_settings, rule.syntax, m_stop, m_isNodeSilent);
+    DcmStoreSCU requester(m_name, m_settings, syntax, m_stop, m_isNodeSilent);
     std::vector<RoutedFile> notTaken;
     const auto settled = [&](const RoutedFile& file, bool isTaken) {
         if (isTaken)
             m_nodes.SetTaken(m_destination, file);
         else
             notTaken.push_back(file);
-        const std::lock_guard lock(m_mutex);
-        m_waiting.Remove(file.study);
+        QFile::remove(QString::fromStdString(file.path));
     };
     const bool isDelivered =
-        requester.Store(m_callingAETitle, rule.aetitle, rule.host, rule.port, files, settled);
-    m_isNodeSilent = false;
+        requester.Store(m_callingAETitle, m_rule.aetitle, m_rule.host, m_rule.port, files, settled);
     tellWhatIsNotTaken(notTaken);
     const std::lock_guard lock(m_mutex);
     m_files = std::move(files);

@@ -11,7 +11,6 @@
 #include "Server/DcmStoreSCU.h"
 #include "Server/KnownNodes.h"
 #include "serveradmin/model/DcmRoutingList.h"
-#include "serveradmin/model/WaitingCopies.h"
 
 enum eRoutingProcessStatus {
     eRoutingNew,         ///< no file yet
@@ -22,15 +21,20 @@ enum eRoutingProcessStatus {
     eRoutingFinished  ///< delivered, given up, or never got a file
 };
 
-/// Sends the objects of one received association to the destination of one rule. Every operation but
-/// WatchSilence may be called from any thread.
+/// Sends the objects of one received association to the destination of one rule. What is still to be sent is
+/// in a folder, so that the next server can go on. Every operation but WatchSilence may be called from any
+/// thread.
 class DcmRoutingProcess {
 public:
     /// `number`: the number of `rule` among those that apply to the association, from 1. Only the number of
-    /// attempts and the wait time of `limits` are used. `stop` ends a running attempt.
-    DcmRoutingProcess(uint32_t associationId, unsigned number, const std::string& callingAETitle,
-                      const DcmRoutingRule& rule, const DcmRoutingList& limits,
-                      const DcmStoreSCU::Settings& settings, const WakeEvent& stop, KnownNodes& nodes);
+    /// attempts and the wait time of `limits` are used. `stop` ends a running attempt. Files that a former
+    /// server has left in `folder` are sent at once.
+    DcmRoutingProcess(const QString& folder, uint32_t associationId, unsigned number,
+                      const std::string& callingAETitle, const DcmRoutingRule& rule,
+                      const DcmRoutingList& limits, const DcmStoreSCU::Settings& settings,
+                      const WakeEvent& stop, KnownNodes& nodes);
+    /// Deletes the folder, unless something in it is still to be sent.
+    ~DcmRoutingProcess();
 
     uint32_t GetAssociationId() const { return m_associationId; }
     /// All messages about this process begin with this text.
@@ -39,9 +43,6 @@ public:
     const std::string& GetDestination() const { return m_destination; }
     /// The process in words for the log: "calling AET: ..., destination AET: ..., files: ...".
     std::string Describe() const;
-
-    /// Reports the files that will not be delivered any more, study by study, in the log and to people.
-    void TellWhatIsLeft() const;
 
     /// Takes a file to send. False when the sender has finished already, or the node needs the file no more.
     bool AddFile(const RoutedFile& file);
@@ -52,13 +53,17 @@ public:
     eRoutingProcessStatus GetStatus() const;
     /// Whether an attempt can start: the process is ready, or has failed long enough ago.
     bool IsDue() const;
-    /// Whether an attempt is running and the node has owed an answer for a while.
+    /// Whether the node has owed an answer for a while, or nobody has answered at its port.
     bool IsNodeSilent() const { return m_isNodeSilent; }
-    /// Tells people when the node has been silent for a day. The routing thread calls it again and again.
+    /// Tells people when the node stays silent, and again each day. The routing thread calls it again and
+    /// again.
     void WatchSilence();
     void SetRunning();
-    /// Plans the next attempt, or gives up after the last one.
+    /// Plans the next attempt, or gives up after the last one. While nobody answers at the node's port,
+    /// attempts do not count for a week.
     void SetFailed();
+    /// Reports the files that are left, study by study, in the log and to people. They are not sent any more.
+    void GiveUp();
 
     /// Makes one attempt, on the caller's thread. The next one does not send delivered files again.
     void StartRouting();
@@ -66,12 +71,14 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    void checkJpegFormat(const RoutedFile& file);
+    void checkJpegFormat(const RoutedFile& file, E_TransferSyntax& syntax) const;
     void tellWhatIsNotTaken(const std::vector<RoutedFile>& files);
     bool send();
 
+    const QString m_folder;
     const uint32_t m_associationId;
     const std::string m_name, m_callingAETitle, m_destination;
+    const DcmRoutingRule m_rule;
     const int m_retries;
     const std::chrono::seconds m_waitTime;
     const DcmStoreSCU::Settings m_settings;
@@ -80,12 +87,11 @@ private:
     std::atomic<bool> m_isNodeSilent = false;
     /// When the node was last not silent, or when people were last told of its silence. Routing thread only.
     Clock::time_point m_lastWord;
+    Clock::duration m_patience;  ///< after this time of silence people are told. Routing thread only.
 
     mutable std::mutex m_mutex;  ///< guards what follows
-    DcmRoutingRule m_rule;       ///< its JPEG Baseline becomes JPEG Extended when a file needs it
     std::vector<RoutedFile> m_files;
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
-    WaitingCopies m_waiting;
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;
     Clock::time_point m_nextTry;

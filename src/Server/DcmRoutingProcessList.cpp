@@ -2,7 +2,10 @@
 
 #include <QElapsedTimer>
 #include <QFileInfo>
-#include <set>
+#include <QUrl>
+#include <QUuid>
+#include <algorithm>
+#include <map>
 #include <system_error>
 
 #include "ServerLib/Loggers.h"
@@ -16,6 +19,18 @@ enum CallingAETitleMode { ServersOwn = 0, Configured = 1, Senders = 2 };
 constexpr int politeEndMs = 2000;
 constexpr int endStepMs = 100;
 
+// The folder of a process is named by the AE titles of its rule and a number of its own.
+QString newFolderName(const DcmRoutingRule& rule) {
+    const auto encoded = [](const std::string& title) {
+        return QUrl::toPercentEncoding(title.c_str()) + ' ';
+    };
+    return encoded(rule.filteraet) + encoded(rule.aetitle) + QUuid::createUuid().toByteArray(QUuid::Id128);
+}
+
+std::string titleIn(const QString& folderName, int part) {
+    return QByteArray::fromPercentEncoding(folderName.section(' ', part, part).toLatin1()).toStdString();
+}
+
 }  // namespace
 
 void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
@@ -26,14 +41,42 @@ void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
                        ? configuration.server.general.aetitle
                        : m_settings.aetitle;
     m_maxAssociations = m_limits.multithreaded ? unsigned(m_limits.maxassociations) : 1;
+    m_folder.setPath(QString::fromStdString(configuration.ImageBoxFolder()) + ".forwarding");
+    takeOver(m_settings.enabled ? configuration.routing.rules : std::vector<DcmRoutingRule>());
+}
+
+// Goes on with what a former server has not sent. Its rule can have another address by now.
+void DcmRoutingProcessList::takeOver(const std::vector<DcmRoutingRule>& rules) {
+    unsigned number = 0;
+    for (const QString& name : m_folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        if (m_folder.rmdir(name)) continue;  // everything was sent
+        DcmRoutingRule former;
+        former.filteraet = titleIn(name, 0);
+        former.aetitle = titleIn(name, 1);
+        const auto rule = std::ranges::find_if(rules, [&](const DcmRoutingRule& present) {
+            return present.filteraet == former.filteraet && present.aetitle == former.aetitle;
+        });
+        const bool isSent = rule != rules.end();
+        auto process = makeProcess(m_folder.filePath(name), 0, ++number, isSent ? *rule : former);
+        if (isSent)
+            m_processes.push_back(std::move(process));
+        else
+            process->GiveUp();
+    }
+}
+
+std::shared_ptr<DcmRoutingProcess> DcmRoutingProcessList::makeProcess(const QString& folder,
+                                                                      uint32_t associationId, unsigned number,
+                                                                      const DcmRoutingRule& rule) {
+    const std::string& callingAETitle = m_settings.mode == Senders ? rule.filteraet : m_ownAETitle;
+    return std::make_shared<DcmRoutingProcess>(folder, associationId, number, callingAETitle, rule, m_limits,
+                                               m_settings, m_stop, m_nodes);
 }
 
 void DcmRoutingProcessList::RegisterAssociation(uint32_t id, const DcmRoutingList& matches) {
     unsigned number = 0;
     for (const DcmRoutingRule& rule : matches.rules) {
-        const std::string& callingAETitle = m_settings.mode == Senders ? rule.filteraet : m_ownAETitle;
-        auto process = std::make_shared<DcmRoutingProcess>(id, ++number, callingAETitle, rule, m_limits,
-                                                           m_settings, m_stop, m_nodes);
+        auto process = makeProcess(m_folder.filePath(newFolderName(rule)), id, ++number, rule);
         SCU_LOG(TRACE, id, "New auto-routing processes <" << process->GetName() << "> created");
         const std::lock_guard lock(m_mutex);
         m_processes.push_back(std::move(process));
@@ -59,8 +102,7 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
         SCU_LOG(ERROR, id, "Cannot add file '" << *link << "' (file not found or access denied)");
         return false;
     }
-    RoutedFile file = RoutedFile::Read(*link);
-    file.link = link;
+    const RoutedFile file = RoutedFile::Read(*link);
     bool isAdded = false;
     for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
     return isAdded;
@@ -75,8 +117,9 @@ bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
 
 void DcmRoutingProcessList::ProcessList() {
     Processes all, due;
-    // A silent node does not count for the limit of associations, and gets nothing more before it answers.
-    std::set<std::string> silentNodes;
+    // A silent node does not count for the limit of associations. Until it answers, only the first process
+    // that has found it silent tries again.
+    std::map<std::string, std::shared_ptr<DcmRoutingProcess>> silentNodes;
     unsigned running = 0;
     {
         const std::lock_guard lock(m_mutex);
@@ -86,12 +129,13 @@ void DcmRoutingProcessList::ProcessList() {
         process->WatchSilence();
         if (process->IsDue()) due.push_back(process);
         if (process->IsNodeSilent())
-            silentNodes.insert(process->GetDestination());
+            silentNodes.try_emplace(process->GetDestination(), process);
         else if (process->GetStatus() == eRoutingRunning)
             ++running;
     }
     for (const auto& process : due) {
-        if (silentNodes.contains(process->GetDestination())) continue;
+        const auto silent = silentNodes.find(process->GetDestination());
+        if (silent != silentNodes.end() && silent->second != process) continue;
         const bool isRepeated = process->GetStatus() == eRoutingFailed;
         SCU_LOG(INFO, process->GetName(),
                 (isRepeated ? "Waittime is over - retry to send (" : "Ready to start (")
@@ -147,7 +191,6 @@ void DcmRoutingProcessList::End() {
         if (process->GetStatus() == eRoutingFinished) continue;
         SCU_LOG(WARN, process->GetName(),
                 "Auto-routing stopped before all was delivered (" << process->Describe() << ")");
-        process->TellWhatIsLeft();
     }
     m_processes.clear();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDir>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -12,7 +13,8 @@
 /// themselves from their own threads; ProcessList and End belong to one thread, the routing thread.
 class DcmRoutingProcessList {
 public:
-    /// Call once, before everything else.
+    /// Call once, before everything else. Goes on with what a former server has not sent. Files without a
+    /// rule are reported and deleted.
     void Init(const DcmConfiguration& configuration);
 
     /// Makes a process for each of these rules.
@@ -26,7 +28,7 @@ public:
 
     /// Starts the processes that are due, up to the allowed number, and removes finished ones.
     void ProcessList();
-    /// Ends the running processes; nothing is delivered any more.
+    /// Ends the running processes. What is left is sent by the next server.
     void End();
 
     /// The event that ends running attempts. Set it before End.
@@ -35,6 +37,9 @@ public:
 private:
     using Processes = std::list<std::shared_ptr<DcmRoutingProcess>>;
 
+    void takeOver(const std::vector<DcmRoutingRule>& rules);
+    std::shared_ptr<DcmRoutingProcess> makeProcess(const QString& folder, uint32_t associationId,
+                                                   unsigned number, const DcmRoutingRule& rule);
     Processes processes(uint32_t associationId) const;
     bool startProcess(const std::shared_ptr<DcmRoutingProcess>& process);
     void CleanUpProcessList();
@@ -43,6 +48,7 @@ private:
     DcmStoreSCU::Settings m_settings;
     DcmRoutingList m_limits;
     std::string m_ownAETitle;
+    QDir m_folder;  ///< has a folder for each process
     unsigned m_maxAssociations = 1;
 
     WakeEvent m_stop;

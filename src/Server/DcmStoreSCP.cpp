@@ -21,7 +21,6 @@
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/ServerNotices.h"
 #include "serveradmin/model/UidRoot.h"
-#include "serveradmin/model/WaitingCopies.h"
 
 namespace {
 
@@ -62,7 +61,6 @@ OFCondition DcmStoreSCP::Init() {
     if (!setUpPort()) return EC_IllegalParameter;
     if (!initDatabase()) return EC_InternalError;
     emptyIncomingFolder();
-    tellWhatWasNotForwarded();
 
     Codecs::registerAll();
     setUpAssociationControl();
@@ -71,7 +69,7 @@ OFCondition DcmStoreSCP::Init() {
     setUpNetworkMode();
     setUpParsing();
     logThumbnails();
-    return m_configuration.autorouting.general.enabled ? InitAutoRouting() : OFCondition(EC_Normal);
+    return InitAutoRouting();
 }
 
 // Settings are kept as good only now, since a server may not open every port. The status pipe opens after it:
@@ -210,17 +208,6 @@ bool DcmStoreSCP::initDatabase() {
     }
 }
 
-// Reports the copies that a killed server has not forwarded. A server that stops reports them itself.
-void DcmStoreSCP::tellWhatWasNotForwarded() {
-    for (const WaitingCopies::Copies& copies : WaitingCopies::TakeFormer()) {
-        OFLOG_ERROR(getScpLogger(), "Not forwarded to " << copies.destination.toStdString()
-                                                        << " by the server that ran before: " << copies.count
-                                                        << " files of study " << copies.study.toStdString());
-        ServerNotice::Tell(ServerNotice::notForwarded,
-                           {copies.destination, copies.study, QString::number(copies.count)});
-    }
-}
-
 void DcmStoreSCP::setUpAssociationControl() {
     DcmConfiguration::Server::AssocControl& control = m_configuration.server.assoccontrol;
     m_implicitOnly = control.mode == 1;
@@ -316,6 +303,7 @@ OFCondition DcmStoreSCP::InitAutoRouting() {
         OFLOG_ERROR(getScpLogger(), "Could not init auto-routing (auto-routing disabled)");
         return EC_IllegalCall;
     }
+    if (!routing->IsEnabled()) return EC_Normal;
     if (!routing->Start()) {
         OFLOG_ERROR(getScpLogger(), "Could not start auto-routing (auto-routing disabled; check log)");
         return EC_IllegalCall;

@@ -86,7 +86,6 @@ private:
     void InitLogging();
     void logUidRoots() const;
     bool initDatabase();
-    static void tellWhatWasNotForwarded();
     void setUpAssociationControl();
     bool loadAssociationProfile();
     void setUpHostLookup();

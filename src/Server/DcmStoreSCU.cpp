@@ -5,11 +5,12 @@
 
 #include <QByteArray>
 #include <QElapsedTimer>
+#include <QFile>
 #include <algorithm>
 #include <exception>
-#include <filesystem>
 #include <optional>
 
+#include "Server/ObjectFile.h"
 #include "ServerLib/Loggers.h"
 #include "ServerLib/MessageTexts.h"
 #include "codec/Codecs.h"
@@ -78,15 +79,12 @@ RoutedFile RoutedFile::Read(const std::string& path) {
 std::shared_ptr<const std::string> RoutedFile::Link(const std::string& received) {
     static std::atomic<unsigned> count = 0;
     const auto remove = [](const std::string* path) {
-        std::error_code isNoMatter;
-        std::filesystem::remove(*path, isNoMatter);
+        QFile::remove(QString::fromStdString(*path));
         delete path;
     };
     const std::shared_ptr<const std::string> path(new std::string(received + "-" + std::to_string(++count)),
                                                   remove);
-    std::error_code error;
-    std::filesystem::create_hard_link(received, *path, error);
-    if (error) std::filesystem::copy_file(received, *path, error);
+    LinkFile(received, *path);
     return path;
 }
 
@@ -108,28 +106,19 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
     for (const RoutedFile& file : files) propose(file.sopClass);
     if (m_settings.converttosc && !m_sopClasses.empty()) propose(UID_SecondaryCaptureImageStorage);
 
-    const OFCondition connected = connect(callingAETitle, calledAETitle, host, port);
+    QElapsedTimer timer;
+    timer.start();
+    const OFCondition connected = RequestAssociation(callingAETitle, calledAETitle, host, port);
     if (connected.bad()) {
+        m_isNodeSilent = connected.code() == DULC_TCPINITERROR || connected.code() == DULC_UNKNOWNHOST ||
+                         timer.hasExpired(longestTry * 1000 - 500);
         SCU_LOG(ERROR, LogTag(), "Can not connect to '" << calledAETitle << "' (" << connected.text() << ")");
         return false;
     }
     const OFCondition result = SendFiles(files, settled);
     endAssociation(result);
+    m_isNodeSilent = false;
     return result.good() && files.empty();
-}
-
-// Connects to the node. When no time-out is set, a node that does not answer is tried until it does, or until
-// the server stops.
-OFCondition DcmStoreSCU::connect(const std::string& callingAETitle, const std::string& calledAETitle,
-                                 const std::string& host, uint16_t port) {
-    while (true) {
-        QElapsedTimer timer;
-        timer.start();
-        const OFCondition result = RequestAssociation(callingAETitle, calledAETitle, host, port);
-        const bool isSilent = result.bad() && timer.hasExpired(longestTry * 1000 - 500);
-        if (!isSilent || m_settings.connectiontimeout > 0 || m_stop.IsSet()) return result;
-        m_isNodeSilent = true;
-    }
 }
 
 OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {

@@ -19,8 +19,7 @@ class WakeEvent;
 /// One received object on its way to one destination.
 struct RoutedFile {
     std::string path;
-    std::shared_ptr<const void> link;  ///< the file is deleted when nobody holds this any more
-    std::string sopClass;              ///< empty when the file could not be read
+    std::string sopClass;  ///< empty when the file could not be read
     std::string sopInstance;
     std::vector<std::string> predecessors;  ///< UIDs of the objects that a converted copy was made from
     std::string sentInstance;               ///< the UID by which the node knows the object
@@ -31,7 +30,7 @@ struct RoutedFile {
     /// Reads a file, except for its large values.
     static RoutedFile Read(const std::string& path);
     /// Gives the received file a second name and returns that path. Its content stays as it came, whatever
-    /// happens to the stored object.
+    /// happens to the stored object. The file is deleted when nobody holds the path any more.
     static std::shared_ptr<const std::string> Link(const std::string& received);
 };
 
@@ -47,7 +46,7 @@ public:
 
     /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
     /// it. Soon after `stop` is set, a run ends. `isNodeSilent` becomes true when the node has owed an answer
-    /// for a minute, or has not reacted to an attempt to connect for half a minute.
+    /// for a minute, and stays true after a run for which nobody answered at the node's port.
     DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
                 const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 
@@ -62,8 +61,6 @@ protected:
 private:
     enum class Outcome { Delivered, NotAccepted, Failed };
 
-    OFCondition connect(const std::string& callingAETitle, const std::string& calledAETitle,
-                        const std::string& host, uint16_t port);
     OFCondition SendFiles(std::vector<RoutedFile>& files, const Settled& settled);
     Outcome sendFile(RoutedFile& routed, OFCondition& exchange);
     T_ASC_PresentationContextID prepare(const std::string& failure, DcmFileFormat& file,

@@ -1,6 +1,7 @@
 #include "Server/ObjectFile.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/DurableFiles.h"
 
@@ -9,6 +10,13 @@ namespace {
 constexpr int blockSize = 256 * 1024;
 
 }  // namespace
+
+bool LinkFile(const std::string& file, const std::string& name) {
+    std::error_code error;
+    std::filesystem::create_hard_link(file, name, error);
+    if (error) std::filesystem::copy_file(file, name, error);
+    return !error;
+}
 
 BlockWriter::BlockWriter(const std::string& path) : m_file(QString::fromStdString(path)) {
     if (!m_file.open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered))

@@ -7,6 +7,9 @@
 #include <QFile>
 #include <string>
 
+/// Gives a file a second name. Copies it where the disc allows none. False when neither is possible.
+bool LinkFile(const std::string& file, const std::string& name);
+
 /// Writes the bytes of a stream into a file, in large blocks. After a failure it ignores the rest, so that a
 /// sender's object can be read to its end and the association goes on.
 class BlockWriter : public DcmConsumer {

@@ -6,7 +6,6 @@
 #include <QScopeGuard>
 #include <QtEndian>
 #include <cerrno>
-#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -113,16 +112,10 @@ bool moveInto(const std::string& file, const std::string& place) {
 class FormerFile {
 public:
     FormerFile(const std::string& path, const std::string& aside) : m_path(path), m_aside(aside) {
-        std::error_code error;
-        std::filesystem::remove(aside, error);
-        std::filesystem::create_hard_link(path, aside, error);
-        if (error) std::filesystem::copy_file(path, aside, error);
-        m_isKept = !error;
+        QFile::remove(fileName(aside));
+        m_isKept = LinkFile(path, aside);
     }
-    ~FormerFile() {
-        std::error_code error;
-        std::filesystem::remove(m_aside, error);
-    }
+    ~FormerFile() { QFile::remove(fileName(m_aside)); }
     FormerFile(const FormerFile&) = delete;
     FormerFile& operator=(const FormerFile&) = delete;
 

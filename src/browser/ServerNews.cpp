@@ -72,8 +72,7 @@ QString ServerNewsText(const QStringList& notice,
             "studies.",
             {first, SOPClassUIDToName(second)});
     if (kind == "NodeSilent")
-        return sentence("NewsNodeSilent",
-                        "%s has not answered for a day. What is forwarded to it waits until it does.",
+        return sentence("NewsNodeSilent", "%s does not answer. What is forwarded to it waits until it does.",
                         {first});
     return notice.join(' ');
 }

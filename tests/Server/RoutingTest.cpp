@@ -10,8 +10,8 @@
 #include <QThread>
 
 #include "QuorinProcess.h"
+#include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/ServerNotices.h"
-#include "serveradmin/model/WaitingCopies.h"
 #include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
@@ -99,20 +99,51 @@ TEST_F(RoutingTest, RulesDecideByTheSendersTitle) {
 
 TEST_F(RoutingTest, NodeThatWasDownGetsEverythingWhenItComesBack) {
     const FreePort port;
-    const QuorinProcess server([&](DcmConfiguration& c) {
+    QuorinProcess server([&](DcmConfiguration& c) {
         route(c, port);
         c.routing.waittime = 1;
-        c.routing.retries = 30;
     });
     ASSERT_EQ(server.send(series(10), m_fromCt1), 0);
-    ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in 1 seconds") >= 2; }));
-    // The node gets all that was received, even when the stored files have been deleted here.
+    ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in 1 seconds") > 3; }));
+    EXPECT_EQ(ServerNotice::After(0).value(0).kind, ServerNotice::nodeSilent);
+    // The node gets all that was received, even when the stored files have been deleted here and the server
+    // was started anew.
     for (const QString& file : server.storedFiles()) ASSERT_TRUE(QFile::remove(file));
+    ASSERT_TRUE(server.stop());
+    server.start();
     const QString folder = m_files.path("received");
     const PeerProgram storescp("storescp", {"-aet", "NODE2", "-od", folder, "PORT"}, folder, port);
     EXPECT_TRUE(isRouted(server));
     EXPECT_EQ(QDir(folder).entryList({"CT.*"}).size(), 10);
-    EXPECT_TRUE(QDir(server.path("Tessaro_Database/.incoming")).isEmpty());
+    for (const char* name : {".incoming", ".forwarding"})
+        EXPECT_TRUE(QDir(server.path("Tessaro_Database/") + name).isEmpty()) << name;
+}
+
+TEST_F(RoutingTest, NothingWaitsLongerThanAWeekOrWithoutARule) {
+    const FreePort nobody;
+    QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
+    const QStringList files = series(2);
+    const QString study = value(files[0], DCM_StudyInstanceUID);
+    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_TRUE(happens([&] { return routingLog(server).contains("try again in"); }));
+    for (const QString& path : server.storedFiles()) {  // what waits is the same file under another name
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime::currentDateTime().addDays(-8), QFile::FileModificationTime);
+    }
+    ASSERT_TRUE(isRouted(server));
+    const QString node = "NODE2@localhost:" + QString::number(nobody);
+    EXPECT_EQ(ServerNotice::After(0).last().values, QStringList({node, study, "2"}));
+
+    ASSERT_EQ(server.send(series(3), m_fromCt1), 0);
+    ASSERT_TRUE(server.stop());
+    DcmConfiguration configuration;
+    ASSERT_TRUE(configuration.LoadOwn());
+    configuration.routing.Clear();
+    ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+    server.start();
+    EXPECT_EQ(ServerNotice::After(0).last().values.mid(0, 1), QStringList("NODE2"));
+    EXPECT_TRUE(QDir(server.path("Tessaro_Database/.forwarding")).isEmpty());
 }
 
 TEST_F(RoutingTest, OnlyRefusedObjectsAreSentAgain) {
@@ -311,7 +342,6 @@ TEST_F(RoutingTest, SilentNodesDoNotHoldTheServersEnd) {
     ASSERT_TRUE(happens([&] { return routingLog(server).count("Requesting Association to") == 3; }));
     EXPECT_TRUE(server.stop());
     EXPECT_EQ(routingLog(server).count("Auto-routing stopped before all was delivered"), 3);
-    EXPECT_EQ(ServerNotice::After(0).size(), 3);
 }
 
 TEST_F(RoutingTest, PeopleHearOfANodeThatHasNotAnsweredForADay) {
@@ -332,25 +362,21 @@ TEST_F(RoutingTest, PeopleHearOfANodeThatHasNotAnsweredForADay) {
               QStringList("NODE2@localhost:" + QString::number(peer.port())));
 }
 
-TEST_F(RoutingTest, KilledServerTellsAtItsNextStartWhatNeverArrived) {
-    const StoragePeer peer({ctImage}, {explicitLittle}, [](const StoragePeer::Object&) {
-        static int objects = 0;
-        return ++objects <= 2 ? 0 : StoragePeer::silence;
+TEST_F(RoutingTest, WhatAKilledServerHasNotSentIsSentByTheNext) {
+    std::atomic<bool> isKilled = false;
+    const StoragePeer peer({ctImage}, {explicitLittle}, [&, objects = 0](const auto&) mutable {
+        if (++objects == 3 && !happens([&] { return isKilled.load(); })) ADD_FAILURE();
+        return 0;
     });
     QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
-    const QStringList files = series(5);
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_EQ(server.send(series(5), m_fromCt1), 0);
     ASSERT_EQ(peer.waitForObjects(3).size(), 3u);
     server.kill();
-    const QString node = "NODE2@localhost:" + QString::number(peer.port()),
-                  study = value(files[0], DCM_StudyInstanceUID);
-    for (int start = 0; start < 2; ++start) {
-        server.start();
-        const QList<ServerNotice> notices = ServerNotice::After(0);
-        ASSERT_EQ(notices.size(), 1);
-        EXPECT_EQ(notices[0].values, QStringList({node, study, "3"}));
-        server.stop();
-    }
+    isKilled = true;
+    server.start();
+    ASSERT_TRUE(isRouted(server));
+    EXPECT_EQ(peer.waitForObjects(6).size(), 6u);
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
 }
 
 // Devices may repeat a test image. The limit ends the circle of two servers that forward to each other.
@@ -391,9 +417,10 @@ TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
     ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in") == 1; }));
     const qsizetype before = openFiles();
     for (int i = 0; i < waiting; ++i) ASSERT_EQ(server.send(files, m_fromCt1), 0);
-    ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in") == 1 + waiting; }));
     EXPECT_TRUE(happens([&] { return openFiles() < before + waiting / 2; })) << openFiles();
-    EXPECT_EQ(WaitingCopies::All().value(0).count, 1 + waiting);
+    EXPECT_EQ(QDir(server.path("Tessaro_Database/.forwarding")).entryList({"CT1 NODE2 *"}).size(),
+              1 + waiting);
+    EXPECT_LT(routingLog(server).count("try again in"), waiting) << "one delivery tries for all";
 }
 
 // A converted copy can have its own UID, so the other server takes it for a new object.

@@ -23,7 +23,6 @@
 #include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"
 #include "serveradmin/model/StatusPipeClient.h"
-#include "serveradmin/model/WaitingCopies.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/CommandLine.h"
 #include "support/FileContent.h"
@@ -504,14 +503,6 @@ TEST_F(Steward, HowTheServerStartsIsWhatIsInstalled) {
     ServerControl control;
     EXPECT_TRUE(control.UninstallService().succeeded()) << "it is as wanted";
     EXPECT_TRUE(control.StartServer(ServerControl::InstalledMode()).succeeded());
-
-    // Images that wait for a node would be lost when the server stops.
-    WaitingCopies copies("1-1", "PACS@host:104");
-    for (int i = 0; i < 3; ++i) copies.Add("1.2.3");
-    copies.Remove("1.2.3");
-    EXPECT_FALSE(Sheet().RequestServerStop());
-    EXPECT_EQ(m_answers.Details().last(), "2 images for PACS@host:104");
-    EXPECT_TRUE(IsServerRunning());
     EXPECT_TRUE(control.StopServer().succeeded());
 }
 

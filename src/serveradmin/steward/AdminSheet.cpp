@@ -256,9 +256,8 @@ bool CAdminSheet::SaveAndRestart() {
 
 bool CAdminSheet::MayTakeEffect() {
     const auto path = [](const std::string& folder) { return QString::fromStdString(folder); };
-    return (!m_saved || Consequences::AcceptOtherImageBox(this, path(m_saved->ImageBoxFolder()),
-                                                          path(m_config.ImageBoxFolder()))) &&
-           Consequences::AcceptLostCopies(this);
+    return !m_saved || Consequences::AcceptOtherImageBox(this, path(m_saved->ImageBoxFolder()),
+                                                         path(m_config.ImageBoxFolder()));
 }
 
 void CAdminSheet::reject() {
@@ -281,13 +280,11 @@ void CAdminSheet::RequestServerStart() {
 }
 
 bool CAdminSheet::RequestServerStop() {
-    if (!Consequences::AcceptLostCopies(this)) return false;
     RunServerControl(ServerControlRequest::Stop);
     return !IsServerRunning();
 }
 
 bool CAdminSheet::RequestModeSwitch(int mode) {
-    if (!Consequences::AcceptLostCopies(this)) return false;
     RunServerControl(ServerControlRequest::SwitchMode, mode);
     SetMode(ServerControl::InstalledMode());
     if (m_saved) PresentFile().value_or(*m_saved).Save(GetConfigurationFilePath().toStdString());

@@ -1,12 +1,9 @@
 #include "serveradmin/steward/Consequences.h"
 
 #include <QDirIterator>
-#include <QMap>
 
 #include "platform/OutsideNames.h"
 #include "platform/StorageFolders.h"
-#include "serveradmin/model/StatusPipeClient.h"
-#include "serveradmin/model/WaitingCopies.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
@@ -31,24 +28,6 @@ int studiesLeftBehind(const QString& former, const QString& now) {
 }
 
 }  // namespace
-
-bool Consequences::AcceptLostCopies(QWidget* owner) {
-    if (!IsServerThere()) return true;
-    QMap<QString, int> counts;
-    for (const WaitingCopies::Copies& copies : WaitingCopies::All())
-        counts[copies.destination] += copies.count;
-    if (counts.isEmpty()) return true;
-    QStringList nodes;
-    for (const auto& [node, count] : counts.asKeyValueRange())
-        nodes << FillPlaceholders(TNyLocalize::Localize("StewardWaitingCopies", "%s images for %s"),
-                                  {QString::number(count), node});
-    return accept(
-        owner,
-        TNyLocalize::Localize("StewardLostCopies",
-                              "The server is still forwarding images. When it ends now, these will not "
-                              "be sent. Continue?"),
-        nodes.join('\n'));
-}
 
 bool Consequences::AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now) {
     const int count = former == now ? 0 : studiesLeftBehind(former, now);

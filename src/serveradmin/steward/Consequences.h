@@ -8,9 +8,6 @@ class QWidget;
 /// with "No" preselected. They return false when the user does not want the change.
 namespace Consequences {
 
-/// Asks when the server is going to end, and copies that it has not sent on yet will not be sent.
-bool AcceptLostCopies(QWidget* owner);
-
 /// Asks when another image box is chosen, and studies stay behind in the former one.
 bool AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now);
 
