@@ -65,9 +65,9 @@ void ModifiedCopies::Write(const QString& original, const QString& copy, const Q
 }
 
 void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) const {
-    const PatientIdentity before = PatientIdentity::Of(header);
-    PatientIdentity after = before;
+    PatientIdentity before = PatientIdentity::Of(header), after = before;
     for (const ModifiedElement& element : m_order.elements) after.Take(element.tag, element.text);
+    if (before.id.isEmpty()) before.id = after.id;  // a first ID does not make another patient
     if (m_order.anonymizer)
         m_order.anonymizer->Apply(header, dataset);
     else if (Compare(after, before) == PatientMatch::Another)

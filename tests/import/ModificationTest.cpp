@@ -26,6 +26,7 @@
 #include "dicom/Tags.h"
 #include "import/ModificationRun.h"
 #include "platform/Installation.h"
+#include "support/DcmtkTools.h"
 #include "support/FileContent.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
@@ -330,6 +331,23 @@ TEST_F(Modification, AnotherPatientInheritsNothing) {
     EXPECT_EQ(values(0), other);
     ImportFileToDatabase(files[1], false);
     EXPECT_EQ(values(1), other) << "it came late";
+}
+
+TEST_F(Modification, ACorrectedNameKeepsMedicalTextsAlsoWithoutAnId) {
+    constexpr TTagArray allergies{0x0010, 0x2110};
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    phantom.patientId.clear();
+    const QString file = phantom.write(installation.path("no id")).first();
+    output("dcmodify", {"-nb", "-i", "(0010,2110)=Penicillin", file});
+    ImportFileToDatabase(file, false);
+    ModificationOrder correction = order("Phantom^Anne");
+    correction.studyUid = correction.newStudyUid = phantom.studyUid;
+    ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+    const TdcmHdrObj stored(
+        Archive::Instance().Box().imageFile(phantom.studyUid, phantom.seriesUid, phantom.sopInstanceUid(0)));
+    EXPECT_EQ(stored.ReadTagValue(Tag::PatientID), "77");
+    EXPECT_EQ(stored.ReadTagValue(allergies), "Penicillin");
 }
 
 TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
