@@ -13,8 +13,11 @@ std::string characterSetOf(DcmItem& item) {
     return value.c_str();
 }
 
+// The findings in this suite's presentation states are UTF-8 in any character set.
+const DcmTagKey findings(0x0071, 0x0120);
+
 bool isAffected(DcmElement& element) {
-    return DcmVR(element.getVR()).isAffectedBySpecificCharacterSet();
+    return DcmVR(element.getVR()).isAffectedBySpecificCharacterSet() && element.getTag() != findings;
 }
 
 CharacterSets::Text kindOf(DcmElement& element) {

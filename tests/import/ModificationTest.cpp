@@ -47,7 +47,8 @@ void openArchive() {
 // Writes a presentation state of this suite, with a measurement on one image.
 QString writeState(const QString& file, const Phantom& phantom) {
     TdcmHdrObj state;
-    const std::pair<TTagArray, QString> elements[] = {{Tag::SOPClassUID, stateClass},
+    const std::pair<TTagArray, QString> elements[] = {{Tag::SpecificCharacterSet, "ISO_IR 100"},
+                                                      {Tag::SOPClassUID, stateClass},
                                                       {Tag::SOPInstanceUID, phantom.seriesUid + ".99"},
                                                       {Tag::StudyInstanceUID, phantom.studyUid},
                                                       {Tag::SeriesInstanceUID, phantom.seriesUid + ".9"},
@@ -57,7 +58,7 @@ QString writeState(const QString& file, const Phantom& phantom) {
                                                       {{0x0071, 0x0010}, "ORV_TESSARO"},
                                                       {{0x0071, 0x0030}, "PS0.pre"}};
     for (const auto& [tag, value] : elements) state.AddTag(tag, value.toLatin1());
-    state.AddTag({0x0071, 0x0120}, (phantom.sopInstanceUid(1) + ",5,10,10,20,20,12.5 mm").toLatin1(), "UT");
+    state.AddTag({0x0071, 0x0120}, (phantom.sopInstanceUid(1) + ",5,10,10,20,20,größer").toUtf8(), "UT");
     TdcmHdrObj* series = state.AddSequence(Tag::ReferencedSeriesSequence)->AddItem();
     series->AddTag(Tag::SeriesInstanceUID, phantom.seriesUid.toLatin1());
     series->AddSequence(Tag::ReferencedImageSequence)
@@ -157,6 +158,9 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_EQ(objects(), before);  // each at its place
     for (const QString& file : before) EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientName), cyrillic);
     EXPECT_EQ(TdcmHdrObj(before[first.sopInstanceUid(2) + ".dcm"]).ReadFrame(1)->bytes, pixels);
+    EXPECT_TRUE(TdcmHdrObj(before[first.seriesUid + ".99.pre"])
+                    .ReadTagValueAsANSIString({0x0071, 0x0120})
+                    .contains("größer"));
     const std::optional<TStudyInfo> row = Archive::Instance().Row(first.studyUid);
     ASSERT_TRUE(row);
     EXPECT_EQ(row->PatientID, "77");
