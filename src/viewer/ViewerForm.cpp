@@ -274,6 +274,11 @@ QStringList TViewerForm::StudiesWithNewFindings() const {
 
 void TViewerForm::DiscardFindings(const QStringList& seriesUids) {
     m_d->work.Discard(seriesUids);
+    for (const QString& series : seriesUids)
+        if (TdcmPRObj* state = m_d->data.presentations.GetPRObj(series)) {
+            state->FLoadedFromFile = false;  // otherwise the removal would count as a change to be stored
+            state->Clear(PRGroup::All);
+        }
 }
 
 bool TViewerForm::HoldsStudies() const {

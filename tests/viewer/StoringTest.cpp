@@ -455,6 +455,21 @@ TEST_F(Storing, NothingOfADeletedStudyComesBackWithItsImages) {
     EXPECT_TRUE(answers.Asked().isEmpty());
 }
 
+TEST_F(Storing, ADeletedSeriesComesBackAsItsDeviceMadeIt) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    view().Display().SetImageFlipRight(true);
+    view().Display().SetWindow(300, 70);
+    form->close();
+    ASSERT_TRUE(Archive::Instance().Delete(series.studyUid));
+    form->DiscardFindings({series.seriesUid});
+    Import(series);
+    Open({Row(series.studyUid)});
+    EXPECT_FALSE(view().State().flipRight);
+    EXPECT_EQ(view().State().grey.width, series.windowWidth);
+}
+
 TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     Phantom series(Phantom::CT);
     Import(series);
