@@ -46,9 +46,13 @@ std::shared_ptr<const ViewMarks> ViewMarking::Snapshot() const {
             made->entries = MarksOf(*store, state.sopInstanceUid(), state.frameNumber());
             const QList<ViewMarks::Mark> before = made->entries;
             MeasureNew(*made, *state.image);
-            for (qsizetype i = 0; i < before.size(); ++i)
-                if (made->entries[i].entry != before[i].entry)
-                    store->FillIn(before[i].id, made->entries[i].entry);
+            for (qsizetype i = 0; i < before.size(); ++i) {
+                MeasurementEntry filled = made->entries[i].entry;
+                // Findings of older programs have whole pixels. Other points would count as a change of the
+                // reader's.
+                if (!before[i].entry.text.isEmpty()) filled.points = before[i].entry.points;
+                if (filled != before[i].entry) store->FillIn(before[i].id, filled);
+            }
         }
     }
     m_followed = m_view.FMeasureList;

@@ -470,6 +470,23 @@ TEST_F(Storing, ADeletedSeriesComesBackAsItsDeviceMadeIt) {
     EXPECT_EQ(view().State().grey.width, series.windowWidth);
 }
 
+TEST_F(Storing, FindingsOfOlderProgramsAreNotChangedByALook) {
+    Phantom series(Phantom::CT);
+    series.columns = 300;
+    series.rows = 200;
+    Import(series);
+    Open({Row(series.studyUid)});
+    MeasureEverything();
+    Store("Storemeasurements1");
+    output("dcmodify", {"-nb", "-ea", "(0071,1040)", StatesOf(series).value(0)});  // leaves whole pixels
+    Restart(series);
+    ASSERT_GT(measurements().All().size(), 12);
+    view().Marking().Snapshot();
+    const PreparedAnswers answers;
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(answers.Asked().isEmpty());
+}
+
 TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     Phantom series(Phantom::CT);
     Import(series);
