@@ -92,6 +92,7 @@ struct TPatientMixInfo {
     QString Caption = QStringLiteral("Potential patient mix!");
     bool PatientDiffers = false;
     bool ShowWarning = true;
+    bool operator==(const TPatientMixInfo&) const = default;
 };
 inline void ClearPatientMixInfo(TPatientMixInfo& info) {
     info = {};

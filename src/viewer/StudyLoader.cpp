@@ -159,15 +159,19 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
         if (asked != m_generation) return;
         const Replaced replaced = outcome.ValueOr();
         for (const LoadedImagePtr& image : replaced.images) m_data.cache.Drop(image);
-        const bool isRenamed = !replaced.patient.StudyInstanceUID.isEmpty() && setPatient(replaced.patient);
-        if (isRenamed || !replaced.images.isEmpty()) updateViewsOf(studyUid);
+        // Each view compares its patient with that of the main study.
+        if (!replaced.patient.StudyInstanceUID.isEmpty() && setPatient(replaced.patient))
+            updateViewsOf({});
+        else if (!replaced.images.isEmpty())
+            updateViewsOf(studyUid);
     });
 }
 
+// Renews the views of the study, or all when `studyUid` is empty.
 void StudyLoader::updateViewsOf(const QString& studyUid) {
     for (TdView* view : m_views.VisibleViews())
         for (TdView* part : QList{view} + view->Tiles())
-            if (part->DicomData().SUID == studyUid) part->UpdateView();
+            if (studyUid.isEmpty() || part->DicomData().SUID == studyUid) part->UpdateView();
 }
 
 // Takes over the stored states. True when a series that had no stored windows, turns or the like has got
@@ -191,18 +195,15 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     return hasNewValues;
 }
 
-// Returns whether the patient has another name than before.
+// Returns whether the patient differs from the one before.
 bool StudyLoader::setPatient(TPatientMixInfo patient) {
     // The name comes from the study's row, since a correction may have reached only some of the files.
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);
     if (index >= 0 && m_studies.Source(index)->CanStore())
         patient.PatientName = m_studies.Study(index).PatientName;
-    const bool isRenamed = patient.PatientName != m_views.Views().first()->PatientMixInfo.PatientName;
-    for (TdView* view : m_views.Views()) {
-        view->PatientMixInfo = patient;
-        view->PatientMixInfo.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");
-        view->PatientMixInfo.ShowWarning =
-            TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowPatientMixWarning;
-    }
-    return isRenamed;
+    patient.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");
+    patient.ShowWarning = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowPatientMixWarning;
+    const bool isOther = patient != m_views.Views().first()->PatientMixInfo;
+    for (TdView* view : m_views.Views()) view->PatientMixInfo = patient;
+    return isOther;
 }

@@ -201,6 +201,31 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
         EXPECT_TRUE(Until([&] { return tile->DicomData().PatientName == ct.patientName; }));
 }
 
+TEST_F(Viewer, TheStudyBesideWarnsAsSoonAsThePatientIsAnother) {
+    Phantom ct(Phantom::CT), prior(Phantom::CT);
+    Import(ct);
+    Import(prior);
+    Settings().CurrentMonitor1Split = {2, 1};
+    Open({Row(ct.studyUid), Row(prior.studyUid)});
+    TdView* beside = Parts().views.VisibleViews().last();
+    Parts().placement.LoadSeriesIntoView(beside, {prior.studyUid, prior.seriesUid, 0});
+    ASSERT_TRUE(Painted());
+    ASSERT_EQ(beside->DicomData().SUID, prior.studyUid);
+    const auto correct = [&](bool isOther) {
+        for (const QString& file : ct.write(installation.path("corrected")))
+            ASSERT_TRUE(replaceStored(file, ct));
+        form->UpdateTimerTimer();
+        EXPECT_TRUE(Until([&] { return beside->State().patientMix.PatientDiffers == isOther; }));
+    };
+    EXPECT_FALSE(beside->State().patientMix.PatientDiffers);
+    ct.patientName = "Other^Name";
+    correct(true);
+    ct.patientName = prior.patientName;
+    correct(false);
+    ct.birthDate = "19770101";
+    correct(true);
+}
+
 TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
     Phantom ct(Phantom::CT);
     ct.patientName = "Wrong^Name";
