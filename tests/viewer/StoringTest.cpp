@@ -38,6 +38,16 @@ protected:
     QStringList StatesOf(const Phantom& series) {
         return Archive::Instance().Box().presentationStates(series.studyUid);
     }
+    // The rows of findings in each object that would be sent or burnt with the study.
+    using Leaving = QList<QList<int>>;
+    static Leaving RowsLeaving(const Phantom& series) {
+        Leaving rows;
+        const Archive& archive = Archive::Instance();
+        for (const TSeriesInfo& states : archive.SeriesOf(series.studyUid))
+            for (const TImageInfo& object : archive.ImagesOf(series.studyUid, states.SerInstUID))
+                if (states.SerModality == "PR") rows << RowsOf(TdcmPRObj(object.ImgFilename).Measurements());
+        return rows;
+    }
     // Ends the program, which discards what is not stored, and starts it again.
     void Restart(const Phantom& series) {
         PreparedAnswers answers;
@@ -191,9 +201,10 @@ TEST_F(Storing, OneKindAloneStandsBesideWhatIsStored) {
 TEST_F(Storing, OneKindAloneChangesNoOther) {
     struct Case {
         const char *command, *changed;
+        int files = 1;
     };
     for (const Case& one :
-         {Case{"StoreMeasurementsOnly1", "measurements"}, Case{"StoreFieldOfViewOnly1", "zoom"},
+         {Case{"StoreMeasurementsOnly1", "measurements", 0}, Case{"StoreFieldOfViewOnly1", "zoom"},
           Case{"StoreWindowOnly1", "window"}, Case{"StoreFlipandRotationOnly1", "turn"}}) {
         Phantom series(Phantom::CT);
         Import(series);
@@ -205,7 +216,7 @@ TEST_F(Storing, OneKindAloneChangesNoOther) {
         view().Display().SetWindow(500, 90);
         view().Display().AdjustImageToZoomPct(700);
         MeasureEverything();
-        Store(one.command);
+        Store(one.command, one.files);  // findings are written into the former file
 
         Restart(series);
         QStringList changed;
@@ -252,7 +263,9 @@ TEST_F(Storing, WhatFailsIsNamedAndCanBeStoredLater) {
     Phantom series(Phantom::CT);
     Import(series);
     Open({Row(series.studyUid)});
-    view().Display().SetWindow(300, 70);
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    measurements().Add(Line(series, 10));
     const QString work = QDir::cleanPath(TConfig::GetInstance()->GetInfo()->ConverterDir());
     QDir(work).removeRecursively();
     QFile inTheWay(work);
@@ -265,10 +278,10 @@ TEST_F(Storing, WhatFailsIsNamedAndCanBeStoredLater) {
         EXPECT_TRUE(answers.Details().value(0).contains(series.seriesDescription))
             << answers.Details().value(0).toStdString();
     }
-    EXPECT_EQ(Parts().created.Files(), QStringList());
+    EXPECT_EQ(RowsLeaving(series), Leaving{{5}}) << "the former one stays until the new one is stored";
     inTheWay.remove();
-    Store("Storemeasurements1");
-    EXPECT_EQ(StatesOf(series).size(), 1);
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    EXPECT_TRUE(Until([&] { return RowsLeaving(series) == Leaving{{5, 10}}; }));
 }
 
 TEST_F(Storing, TheLastWordCountsWhateverClocksSay) {
@@ -414,6 +427,55 @@ TEST_F(Storing, TheQuestionAtTheEndStoresFindingsAlone) {
     EXPECT_EQ(RowsOf(measurements().Entries()), QList{5});
     EXPECT_EQ(view().State().grey.width, 700);
     EXPECT_FALSE(view().State().flipRight);
+}
+
+TEST_F(Storing, ACorrectedFindingLeavesWithoutTheFormerOne) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add(Line(series, 5));
+    Store("Storemeasurements1");
+    int row = 5;
+    const auto correct = [&] {
+        measurements().Remove(measurements().All());
+        measurements().Add(Line(series, row += 5));
+    };
+    const auto leaves = [&] { return RowsLeaving(series) == Leaving{{row}}; };
+    for (const char* command : {"Storemeasurements1", "StoreMeasurementsOnly1"}) {
+        correct();
+        form->Commands()->Find(command)->trigger();
+        EXPECT_TRUE(Until(leaves)) << command;
+    }
+    correct();
+    view().Display().SetImageFlipRight(true);
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_TRUE(leaves());
+    EXPECT_EQ(
+        QDir(QFileInfo(StatesOf(series).value(0)).path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(),
+        2);
+
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    EXPECT_TRUE(form->MayEndProgram());
+    Restart(series);
+    EXPECT_TRUE(view().State().flipRight) << "was not stored with the findings";
+    EXPECT_TRUE(leaves());
+}
+
+TEST_F(Storing, AFormerStateStaysWhenNotAllOfItIsInTheNewOne) {
+    Phantom series(Phantom::CT);
+    Import(series);
+    Open({Row(series.studyUid)});
+    measurements().Add({Line(series, 5), Line(series, 10, 3)});
+    Store("Storemeasurements1");
+    form->close();
+    ASSERT_TRUE(Archive::Instance().Delete(series.studyUid, series.seriesUid, series.sopInstanceUid(3)));
+    Open({Row(series.studyUid)});
+    measurements().Add(Line(series, 15));
+    form->Commands()->Find("Storemeasurements1")->trigger();
+    EXPECT_TRUE(form->MayEndProgram());
+    EXPECT_EQ(RowsLeaving(series), (Leaving{{5, 10}, {5, 15}}));
 }
 
 // A correction, a merge and a division of studies all move series into another study.

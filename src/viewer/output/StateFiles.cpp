@@ -22,6 +22,7 @@ struct StoredStates {
     // The numbers in use. Each has the series to which its state refers or, when the state does not hold all
     // groups of values, an empty list.
     QHash<int, QStringList> numbers;
+    QHash<int, QString> objects;  // the states' files in the image box, by number
     QDateTime newest;
     QString seriesUid;           // the series in which the states are stored
     TprivatePRContainer merged;  // all states together, by series
@@ -40,7 +41,10 @@ struct StoredStates {
                 newest = QDateTime(day, time);
             // After a study was divided, the states' series may be in the other half.
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
-            if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
+            if (!QFileInfo::exists(box.seriesFolder(study, series))) continue;
+            seriesUid = series;
+            objects[state.Number] =
+                box.imageFile(study, series, state.Dataset->ReadTagValue(Tag::SOPInstanceUID));
         }
         if (seriesUid.isEmpty()) seriesUid = GenerateUID(3);
         int scope = 0;
@@ -50,7 +54,7 @@ struct StoredStates {
     // A state with all groups of values gets the number of the stored one that refers to its series alone,
     // and so replaces it. Other states get the lowest free number.
     int NumberFor(const StateFile& file) const {
-        if (file.groups == PRGroup::All)
+        if (file.state->Carries() == PRGroup::All)
             if (const int known = numbers.key({file.seriesUid}, -1); known >= 0) return known;
         int number = 0;
         while (numbers.contains(number)) ++number;
@@ -72,20 +76,27 @@ void convertCharacterSet(TdcmPRObj& state, const TLocalSettings& settings) {
 // Adds the reader's changes to the state that is stored now.
 std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
     if (stored) file.state->Follow(*stored);
+    if (stored && file.groups == PRGroup::Measurements) file.state->SetScope(stored->Scope());
     file.state->ForgetProtocol();
     Findings findings = file.findings;
     findings.Follow(stored ? stored->Measurements() : QList<MeasurementEntry>());
     file.state->SetMeasurements(findings.own);
     auto merged = std::make_unique<TdcmPRObj>();
-    merged->TakeFrom(*file.state, file.groups);
+    merged->TakeFrom(*file.state, file.groups & PRGroup::Measurements ? PRGroup::All : file.groups);
     return merged;
 }
 
 void write(StateFile& file, StoredStates& stored, const QString& path, const StateFileOptions& options) {
-    file.state = merge(file, stored.merged.GetPRObj(file.seriesUid));
+    const TdcmPRObj* former = stored.merged.GetPRObj(file.seriesUid);
+    file.state = merge(file, former);
     TdcmPRObj& state = *file.state;
     state.Number = stored.NumberFor(file);
-    stored.numbers[state.Number] = file.groups == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
+    stored.numbers[state.Number] =
+        state.Carries() == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
+    // The former object stays when it has findings on images that are not here now.
+    const auto isHere = [&](const auto& finding) { return state.isReferringSOPInstance(finding.sopUid); };
+    if (former && std::ranges::all_of(former->Measurements(), isHere))
+        file.replaced = stored.objects.value(state.Number);
     state.LaterThan = stored.newest;
 
     // Patient and study come from an image file, since the study may have been corrected after it was opened.

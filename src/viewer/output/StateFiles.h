@@ -11,7 +11,8 @@
 
 class InstanceLock;
 
-/// The reader's changes in a series that are being stored in the study database.
+/// The reader's changes in a series that are being stored in the study database. Findings are stored together
+/// with all that was stored before, so that no other state of the series goes on showing the former ones.
 struct StateFile {
     /// A copy of the working state, with references to all images. After writing it is the state in the file.
     std::unique_ptr<TdcmPRObj> state;
@@ -20,6 +21,8 @@ struct StateFile {
     TStudyInfo study;
     QString seriesUid;
     QString what;  ///< study and series, as people read them
+    /// The file of the object that the new one replaces. Delete it only when the new one is stored.
+    QString replaced = {};
 
     QString Name() const { return TdcmPRObj::FileNameOf(state->Number); }
 };

@@ -194,8 +194,10 @@ void StateStore::collect(const TStudyInfo& record, SeriesSource& source, PRGroup
             order.failures += what + ": " + obstacle;
             continue;
         }
-        StateFile file{
-            m_parts.data.presentations.CopyOf(series.uid), found, groups, record, series.uid, what};
+        // Findings are stored without the reader's other changes.
+        auto state = groups == PRGroup::Measurements ? TprivatePRContainer().CopyOf(series.uid)
+                                                     : m_parts.data.presentations.CopyOf(series.uid);
+        StateFile file{std::move(state), found, groups, record, series.uid, what};
         const SeriesPlace place{record.StudyInstanceUID, series.uid};
         const auto images = source.Files(series.uid, -1, m_parts.studies.SortType(place));
         file.state->DeleteRefSerSeqItem(series.uid);
@@ -236,6 +238,10 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
             continue;
         }
         m_parts.created.Add(path, file.study);
+        // The former findings would be sent and burnt together with the new ones.
+        if (const QFileInfo former(file.replaced);
+            former.exists() && Archive::Instance().Replace({former.completeBaseName()}, {}))
+            QFile::remove(file.replaced);
         if (file.groups & PRGroup::Measurements) {
             const QList<MeasurementEntry> given = file.findings.own, written = file.state->Measurements();
             m_parts.work.FollowStoring(file.seriesUid, given, written);
