@@ -200,6 +200,10 @@ TEST_F(DicomSettingsFormTest, AConnectionIsTestedBesideTheWindow) {
     QTest::keyClick(grid, Qt::Key_Space);
     EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 2; }, 60000));
     EXPECT_EQ(answers.Asked().value(1), "Failed!");
+    Type(form, "edDicomPort", QString::number(peer.port()));
+    QTest::keyClick(grid, Qt::Key_Space);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() == 3; }, 60000));
+    EXPECT_EQ(answers.Asked().value(2), "Success!") << "the corrected port is tested before it is saved";
 }
 
 TEST_F(DicomSettingsFormTest, ATestOfASilentNodeCanBeStopped) {

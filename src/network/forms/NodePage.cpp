@@ -90,7 +90,7 @@ NodePage::NodePage(const QString& gridName, const QString& prefix, const std::ar
             return EchoEnded();
         }
         m_model->SetTested(cell.row());
-        emit EchoRequested(Rows()[cell.row()]);
+        emit EchoRequested(Entry());  // the fields hold this row, and what was corrected in it since
     });
 }
 
