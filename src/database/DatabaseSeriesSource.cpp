@@ -130,9 +130,7 @@ private:
     QStringList filesWithMore(const TSeries& series) const {
         QStringList files;
         for (const TImage* image : series.Images)
-            if (image->IsMultiFrame() || TdcmHdrObj::IsEnhSOPC(image->sop_cuid) ||
-                kindOfObject(image->sop_cuid) == ObjectKind::Report)
-                files.append(fileOf(*image));
+            if (image->IsMultiFrame() || TdcmHdrObj::IsEnhSOPC(image->sop_cuid)) files.append(fileOf(*image));
         return files;
     }
 
@@ -195,11 +193,8 @@ private:
 
     SeriesEntry entryOf(const ListedImage& listed) const {
         const TImage& image = *listed.image;
-        const QString file = fileOf(image);
-        if (listed.kind == ObjectKind::Report)
-            return {ImageBox::htmlPage(file), image.sop_iuid, image.sop_cuid, 1};
-        return {FrameKey{file, listed.frame}.text(image.FrameCount()), image.sop_iuid, image.sop_cuid,
-                listed.frame};
+        return {FrameKey{fileOf(image), listed.frame}.text(image.FrameCount()), image.sop_iuid,
+                image.sop_cuid, listed.frame};
     }
 
     FramePlane planeOf(const ListedImage& listed) const {
@@ -213,10 +208,7 @@ private:
     TSQLiteConnection& m_connection;
     TStudyInfo m_study;
     QSet<QString> m_ticked;
-    mutable HeaderFacts m_headers{[](const TdcmHdrObj& report) {
-        makeReportPage(report.FileName());
-        return ImageBox::htmlPage(report.FileName());
-    }};
+    mutable HeaderFacts m_headers;
     mutable QHash<QString, QString> m_firstFiles;  // the file of each series whose header is read
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
     mutable quint64 m_revision = 0, m_ownChanges = 0, m_arrivals = 0;

@@ -7,24 +7,19 @@
 #include "database/SplitSeriesStrategy.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/HeaderReader.h"
-#include "dicom/SopClasses.h"
 #include "dicom/Tags.h"
-
-HeaderFacts::HeaderFacts(ReportPage reportPage) : m_reportPage(std::move(reportPage)) {}
 
 HeaderFacts::~HeaderFacts() {
     *m_isWanted = false;
 }
 
-HeaderFacts::Facts HeaderFacts::read(const QString& file, const ReportPage& reportPage) {
+HeaderFacts::Facts HeaderFacts::read(const QString& file) {
     Facts facts;
     TdcmHdrObj header;
     HeaderReader::ReadUpToPixels(header, file);
     facts.frameOfReferenceUid = header.ReadTagValue(Tag::FrameOfReferenceUID);
     facts.sequenceStarts = TSplitMultiFrameStrategy::SplitMultiFrameObject(header);
-    if (IsSRSOPClass(header.ReadTagValue(Tag::SOPClassUID))) {
-        facts.page = reportPage(header);
-    } else if (header.IsEnhSOPC() || header.FrameCount() > 1) {
+    if (header.IsEnhSOPC() || header.FrameCount() > 1) {
         facts.frames = header.Frames();
     } else {
         facts.orientation = header.ReadTagValue(Tag::ImageOrientationPatient);
@@ -46,10 +41,10 @@ void HeaderFacts::fetch(const QStringList& files) {
         unread.append(file);
     }
     if (unread.isEmpty()) return;
-    const auto work = [unread, reportPage = m_reportPage, isWanted = m_isWanted] {
+    const auto work = [unread, isWanted = m_isWanted] {
         const std::function<Facts(const QString&)> readOne = [&](const QString& file) {
             try {
-                if (*isWanted) return read(file, reportPage);
+                if (*isWanted) return read(file);
             } catch (const std::exception& e) {
                 TLogger::getInstance()->LogException("HeaderFacts", e, file);
             }

@@ -10,8 +10,6 @@
 
 #include "dicom/Frames.h"
 
-class TdcmHdrObj;
-
 /// Reads from the headers of files what their study records lack, such as the planes of frames, and keeps it.
 /// Workers do the reading. The object itself belongs to one thread, which needs an event loop.
 class HeaderFacts {
@@ -20,12 +18,9 @@ public:
         QString orientation, position, frameOfReferenceUid;
         FrameTable frames;  ///< the planes of frames, for enhanced and multi-frame objects; else null
         std::vector<int> sequenceStarts;  ///< the frames at which sub-sequences begin
-        QString page;                     ///< the path of a report's HTML page
     };
 
-    /// Finds a report's page, or makes one. Any thread.
-    using ReportPage = std::function<QString(const TdcmHdrObj& report)>;
-    explicit HeaderFacts(ReportPage reportPage);
+    HeaderFacts() = default;
     ~HeaderFacts();
     HeaderFacts(const HeaderFacts&) = delete;
     HeaderFacts& operator=(const HeaderFacts&) = delete;
@@ -41,9 +36,8 @@ public:
     quint64 arrivals() const { return m_arrivals; }
 
 private:
-    static Facts read(const QString& file, const ReportPage& reportPage);
+    static Facts read(const QString& file);
 
-    const ReportPage m_reportPage;
     QHash<QString, Facts> m_facts;
     QSet<QString> m_asked;
     struct Waiting {

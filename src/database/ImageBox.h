@@ -16,7 +16,7 @@ public:
     QString studyFolder(const QString& study) const;
     QString seriesFolder(const QString& study, const QString& series) const;
     QString imageFile(const QString& study, const QString& series, const QString& sop) const;
-    /// The HTML page of a report, beside its file.
+    /// The HTML page beside a report's file. Earlier versions kept it; now only older interfaces write one.
     static QString htmlPage(const QString& imageFile);
     /// Paths of the presentation states that lie directly in the study's folder.
     QStringList presentationStates(const QString& study) const;

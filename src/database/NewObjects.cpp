@@ -30,10 +30,8 @@ Written write(const ObjectWriter& writer, const QString& file, const PlacingOpti
             TakeBack(*written.placed);
             throw Error(written.placed->path + " cannot be read back");
         }
-        if (written.placed->isReplacement)  // page and picture show the former content
-            for (const QString& old :
-                 {ImageBox::htmlPage(written.placed->path), written.placed->path.chopped(4) + ".bmp"})
-                QFile::remove(old);
+        if (written.placed->isReplacement)  // the picture shows the former content
+            QFile::remove(written.placed->path.chopped(4) + ".bmp");
     } catch (...) {
         written = {{}, LogCaught(source)};
     }

@@ -149,6 +149,11 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     insertStudy(file, study, patient);
     insertSeries(file, series, study.StudyInstanceUID);
     const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
+    // A file that has replaced another is newer than its row. Viewers read it again when the row changes.
+    if (!isAdded)
+        (Query(file, "UPDATE image SET created_time = ?1 WHERE sop_iuid = ?2 AND created_time < ?1")
+         << QFileInfo(path).lastModified() << series.Images.first().SopInstUID.trimmed())
+            .run();
     const std::optional<PatientIdentity> other = patientOf(file, study.StudyInstanceUID.trimmed(), patient);
     if (other) ObjectRows::removePatientWithoutStudy(file, patient);
     const bool isOtherPatient = other && Compare(study.Patient(), *other) >= PatientMatch::Corrected;

@@ -1,4 +1,3 @@
-#include <QDir>
 #include <QFileInfo>
 #include <algorithm>
 
@@ -7,15 +6,9 @@
 #include "database/ColumnValues.h"
 #include "database/HeaderFacts.h"
 #include "database/PresentationStateFiles.h"
-#include "database/ReportPages.h"
 #include "database/SeriesAnswers.h"
 #include "database/SeriesListing.h"
-#include "dicom/DcmHdrObj.h"
-#include "dicom/DcmSRObj.h"
 #include "dicom/SopClasses.h"
-#include "dicom/Tags.h"
-#include "platform/Folders.h"
-#include "platform/OutsideNames.h"
 
 namespace {
 
@@ -87,8 +80,7 @@ public:
         QStringList files;
         for (const TSeriesInfo& series : std::as_const(m_study.Series))
             for (const TImageInfo& image : series.Images)
-                if (kindOfObject(image.SopClassUID) == ObjectKind::Report || canBeFilm(image))
-                    files.append(image.ImgFilename);
+                if (canBeFilm(image)) files.append(image.ImgFilename);
         m_headers.fetch(files, std::move(then));
     }
 
@@ -233,14 +225,12 @@ private:
         QStringList unread;
         for (const auto& [image, first, last] :
              series == m_study.Series.cend() ? QList<Part>() : listed(*series, sequence, order)) {
-            const bool isReport = kindOfObject(image.SopClassUID) == ObjectKind::Report;
             for (int frame = first; frame <= last; ++frame) {
-                const QString key =
-                    isReport ? pageOf(image) : FrameKey{image.ImgFilename, frame}.text(framesOf(image));
+                const QString key = FrameKey{image.ImgFilename, frame}.text(framesOf(image));
                 entries.append({key, image.SopInstUID, image.SopClassUID, frame});
                 planes.push_back(planeOf(image, frame));
             }
-            if (!planes.back().valid || isReport) unread.append(image.ImgFilename);
+            if (!planes.back().valid) unread.append(image.ImgFilename);
         }
         m_headers.fetch(unread);
         known.files = std::make_shared<const SeriesFiles>(std::move(entries));
@@ -258,30 +248,9 @@ private:
                              : makePlane(facts->orientation, facts->position);
     }
 
-    QString pageOf(const TImageInfo& report) const {
-        const HeaderFacts::Facts* facts = m_headers.find(report.ImgFilename);
-        return facts && !facts->page.isEmpty() ? facts->page : ownPage(report.SopInstUID);
-    }
-
-    static QString ownPage(const QString& sop) {
-        return Folders::temp() + "Reports/" + OutsideNames::plainName(sop) + ".htm";
-    }
-
-    // The path of a report's HTML page: the disc's own page, else one that is made in the user's temporary
-    // folder.
-    static QString reportPage(const TdcmHdrObj& report) {
-        for (const char* pages : {"IHE_PDI", "REPORTS"})
-            if (const QString page = FindReportPage(report.FileName(), pages); !page.isEmpty()) return page;
-        const QString page = ownPage(report.ReadTagValue(Tag::SOPInstanceUID));
-        const QString folder = QFileInfo(page).path();
-        QDir().mkpath(folder);
-        if (!QFileInfo::exists(page)) ConvertSRToHtmlFile(report.FileName(), page, folder);
-        return page;
-    }
-
     TStudyInfo m_study;
     QSet<QString> m_ticked;
-    mutable HeaderFacts m_headers{&RecordSeriesSource::reportPage};
+    mutable HeaderFacts m_headers;
     mutable QHash<SeriesRequest, SeriesAnswer> m_answers;
     mutable quint64 m_revision = 0, m_arrivals = 0;
     mutable bool m_splits = isSplitting();

@@ -15,7 +15,6 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
-#include "database/ReportPages.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
@@ -58,18 +57,6 @@ bool decompressInto(const QString& from, const QString& to) {
     QFile::remove(part);
     TLogger::getInstance()->LogError("Decompression of " + from + " failed with error: " + error);
     return false;
-}
-
-// Copies a report's page from its disc. An error is only logged, as the report can be shown without it.
-void copyReportPage(const QString& fileName, const QString& stored) {
-    const QString page = FindReportPage(QFileInfo(fileName).absoluteFilePath(), "REPORTS");
-    if (page.isEmpty()) return;
-    try {
-        copyFile(page, ImageBox::htmlPage(stored));
-        Rights::closeFile(ImageBox::htmlPage(stored));
-    } catch (const std::exception& e) {
-        TLogger::getInstance()->LogException(source, e, page);
-    }
 }
 
 // Puts the file into its place. A second attempt makes a folder anew that has just been deleted.
@@ -214,11 +201,6 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
         removeEmptyFolders(placed.path);
         throw;
     }
-    // A page made before the correction would show the former name.
-    if (corrected.isNeeded())
-        QFile::remove(ImageBox::htmlPage(placed.path));
-    else
-        copyReportPage(placed.source, placed.path);
     return placed;
 }
 

@@ -1,8 +1,7 @@
 #include "database/SeriesListing.h"
 
-#include <QFileInfo>
+#include <QFile>
 #include <QSet>
-#include <mutex>
 
 #include "database/ImageBox.h"
 #include "database/SQLiteConnection.h"
@@ -43,13 +42,9 @@ QList<ListedImage> listSeries(TSQLiteConnection& connection, const QString& seri
     return list;
 }
 
-bool makeReportPage(const QString& reportFile) {
-    static std::mutex onePage;  // two windows can want the same page at once
-    const std::lock_guard guard(onePage);
+void makeReportPage(const QString& reportFile) {
     const QString page = ImageBox::htmlPage(reportFile);
-    if (!QFileInfo::exists(page)) {
-        ConvertSRToHtmlFile(reportFile, page, Folders::temp());
-        Rights::closeFile(page);
-    }
-    return QFileInfo::exists(page);
+    QFile::remove(page);  // no old text stays when the report cannot be read
+    ConvertSRToHtmlFile(reportFile, page, Folders::temp());
+    Rights::closeFile(page);
 }

@@ -28,5 +28,5 @@ struct ListedImage {
 QList<ListedImage> listSeries(TSQLiteConnection& connection, const QString& seriesUid, TSortDCMImage order,
                               int sequence);
 
-/// Makes the HTML page of a report beside its file, unless it is there. False when that fails. Any thread.
-bool makeReportPage(const QString& reportFile);
+/// Writes the HTML page of a report beside its file, for callers that need a file. Others use ReportPage.
+void makeReportPage(const QString& reportFile);

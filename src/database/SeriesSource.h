@@ -13,7 +13,7 @@
 
 /// One thing that a view can show.
 struct SeriesEntry {
-    QString key;  ///< names a frame (FrameKey::text), or the page made of a report
+    QString key;  ///< names a frame (FrameKey::text)
     QString sopInstanceUid, sopClassUid;
     int frame = 1;
 };
@@ -50,8 +50,8 @@ struct SeriesDescription {
 /// again costs nothing. An object belongs to the thread that made it.
 ///
 /// No answer opens a file. Workers read the facts that only files have: where files of several frames are
-/// divided, the planes of their frames, the pages of reports. Until then such a file counts as one sequence
-/// without planes. Revision grows when a file has been read.
+/// divided, and the planes of their frames. Until then such a file counts as one sequence without planes.
+/// Revision grows when a file has been read.
 class SeriesSource {
 public:
     virtual ~SeriesSource() = default;

@@ -95,20 +95,6 @@ IDcmPrintScu* TDICOM::CreatePrintScu() const {
     return Create<IDcmPrintScu>("CreatePrintScu");
 }
 
-bool TDICOM::ConvertSR2Html(const QString& inputDcmFile, QString& page, const QString& cssFile, int readFlags,
-                            int renderFlags) const {
-    const auto convert = Export<decltype(&::ConvertSR2Html)>("ConvertSR2Html");
-    const char16_t* css = cssFile.isEmpty() ? nullptr : Utf16(cssFile);
-    int length = 0;
-    if (!convert || !convert(Utf16(inputDcmFile), nullptr, &length, css, readFlags, renderFlags) ||
-        length < 1)
-        return false;
-    std::u16string buffer(size_t(length), u'\0');
-    if (!convert(Utf16(inputDcmFile), buffer.data(), &length, css, readFlags, renderFlags)) return false;
-    page = QString::fromUtf16(buffer.c_str());
-    return true;
-}
-
 bool TDICOM::ConvertSR2HtmlFile(const QString& inputDcmFile, const QString& outputHtmlFile,
                                 const QString& cssFile, int readFlags, int renderFlags) const {
     const auto convert = Export<decltype(&::ConvertSR2HtmlFile)>("ConvertSR2HtmlFile");

@@ -38,9 +38,7 @@ public:
     IDcmMoveScu* CreateMoveScu() const;
     IDcmPrintScu* CreatePrintScu() const;
 
-    /// The report as an HTML page; false when it cannot be read. The flags are the toolkit's.
-    bool ConvertSR2Html(const QString& inputDcmFile, QString& page, const QString& cssFile, int readFlags,
-                        int renderFlags) const;
+    /// Writes the report as an HTML page; false when it cannot be read. The flags are the toolkit's.
     bool ConvertSR2HtmlFile(const QString& inputDcmFile, const QString& outputHtmlFile,
                             const QString& cssFile, int readFlags, int renderFlags) const;
 

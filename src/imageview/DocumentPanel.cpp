@@ -10,6 +10,7 @@
 #include <QUrl>
 
 #include "core/Dates.h"
+#include "database/ReportPages.h"
 #include "imageview/PDFiumViewer.h"
 #include "ui/language/Language.h"
 
@@ -17,12 +18,13 @@ namespace {
 
 // Shows a report. Since it comes from outside, pictures and styles are loaded from its own folder only, and
 // links that lead out of it are not followed.
-class ReportPage : public QTextBrowser {
+class ReportBrowser : public QTextBrowser {
 public:
     using QTextBrowser::QTextBrowser;
-    QString folder;
+    QString file;
 
     QVariant loadResource(int type, const QUrl& name) override {
+        const QString page = FindReportPage(file), folder = QFileInfo(page.isEmpty() ? file : page).path();
         const QString path = QFileInfo(QDir(folder), QFileInfo(name.path()).fileName()).canonicalFilePath();
         const QString root = QFileInfo(folder).canonicalFilePath();
         if (path.isEmpty() || root.isEmpty() || !path.startsWith(root + '/')) return {};
@@ -133,19 +135,17 @@ DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent), m_layout(new QH
 }
 
 void DocumentPanel::ShowDocument(const LoadedImage& document) {
-    m_content = document.document;
     const bool isPdf = document.kind == LoadedImage::Kind::Pdf;
-    if (isPdf)
-        showPdf(document);
-    else
-        showReport(document);
+    // The reader keeps his place in a document that comes once more.
+    if (std::exchange(m_content, document.document) != document.document)
+        isPdf ? showPdf(document) : showReport(document);
     if (m_report) m_report->setVisible(!isPdf);
     if (m_pdf) m_pdf->setVisible(isPdf);
 }
 
 void DocumentPanel::showReport(const LoadedImage& document) {
     if (!m_report) {
-        auto* page = new ReportPage(this);
+        auto* page = new ReportBrowser(this);
         page->setOpenLinks(false);
         page->setContextMenuPolicy(Qt::PreventContextMenu);  // the viewer has a menu of its own
         page->setFrameShape(QFrame::NoFrame);
@@ -160,7 +160,7 @@ void DocumentPanel::showReport(const LoadedImage& document) {
                 [page](const QUrl& link) { page->scrollToAnchor(link.fragment()); });
         m_report = page;
     }
-    static_cast<ReportPage*>(m_report)->folder = QFileInfo(document.key.file).absolutePath();
+    static_cast<ReportBrowser*>(m_report)->file = document.key.file;
     m_report->setHtml(ReportHtml(document.document));
     keepOwnLinks(*m_report->document());
     applyTextSize();

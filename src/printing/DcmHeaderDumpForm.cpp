@@ -201,7 +201,6 @@ QWidget* TDcmHeaderDumpForm::MakeSummary() {
 
 void TDcmHeaderDumpForm::ShowFile(const QString& fileName) {
     FFilename = FrameKey::parse(fileName).file;
-    if (FFilename.endsWith(".htm", Qt::CaseInsensitive)) FFilename = FFilename.chopped(4) + ".dcm";
     m_tree->SetHeader(nullptr);
     FHeader = std::make_unique<TdcmHdrObj>(FFilename);
     m_tree->SetHeader(FHeader.get());

@@ -44,8 +44,7 @@ public:
     explicit TDcmHeaderDumpForm(QWidget* AOwner = nullptr, HeaderChanger* changer = nullptr);
     ~TDcmHeaderDumpForm() override;
 
-    /// Shows the header of a DICOM file. For the page of a report (".htm") shows the header of the report
-    /// beside it.
+    /// Shows the header of a DICOM file.
     void ShowFile(const QString& fileName);
 
     void UpdateLanguage() override;

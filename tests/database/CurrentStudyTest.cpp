@@ -5,8 +5,10 @@
 #include <QLocale>
 
 #include "TestArchive.h"
+#include "core/Files.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
+#include "support/FileContent.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -81,7 +83,11 @@ TEST_F(CurrentStudy, ListsWhatEachSeriesShows) {
     archive.database.PathToFileNames = true;
     const QString page = bareNames(reportUid).value(0);
     EXPECT_TRUE(page.endsWith(".HTM"));
-    EXPECT_TRUE(QFile::exists(page.chopped(4) + ".htm")) << page.toStdString();
+    const QString written = page.chopped(4) + ".htm";
+    EXPECT_TRUE(QFile::exists(written)) << page.toStdString();
+    WriteFile(written, "former text");
+    bareNames(reportUid);
+    EXPECT_TRUE(contentOf(written).contains("<html")) << "written anew each time";
     int told = 0;
     archive.database.OnSetSeriesInstanceUID = [&](TSQLiteAdapter&) { ++told; };
     EXPECT_FALSE(archive.database.SetSeriesInstanceUID("1.2.3.99"));

@@ -251,7 +251,7 @@ TEST(Registration, StatesOfTwoStationsWithOneNameAreBothKept) {
     EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"PS0.pre", "PS1.pre"}));
 }
 
-TEST(Registration, TakesTheReportPageOfADisc) {
+TEST(Registration, KeepsNoReportPageThatCouldGetOld) {
     TestArchive archive;
     const QString disc = archive.installation.path("DICOM/disc/");
     QDir().mkpath(disc + "dicom");
@@ -263,7 +263,7 @@ TEST(Registration, TakesTheReportPageOfADisc) {
     page.close();
     archive.database.Filename = disc + "dicom/IM1";
     ASSERT_TRUE(archive.database.RegisterImage());
-    EXPECT_EQ(contentOf(ImageBox::htmlPage(archive.database.FilenameInDatabase())), "report");
+    EXPECT_FALSE(QFile::exists(ImageBox::htmlPage(archive.database.FilenameInDatabase())));
 }
 
 TEST(Registration, TwoProgramsCanStartTogether) {

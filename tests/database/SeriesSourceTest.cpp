@@ -5,12 +5,15 @@
 #include <QProcess>
 
 #include "TestArchive.h"
+#include "core/Files.h"
 #include "core/Workers.h"
 #include "database/HeaderClass.h"
 #include "database/HeaderFacts.h"
 #include "database/ReadStudies.h"
+#include "database/ReportPages.h"
 #include "database/SeriesSource.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DcmSRObj.h"
 #include "dicom/Tags.h"
 #include "support/Phantom.h"
 
@@ -218,33 +221,28 @@ TEST(SeriesSource, ShowsTickedSeriesOnly) {
     EXPECT_EQ(FromRecord(study)->Series().first().number, "2");
 }
 
-TEST(SeriesSource, ShowsTheReportPageThatADiscBrings) {
+TEST(ReportPage, IsTheOneOfItsDiscOrHasThePresentText) {
     TestInstallation installation;
-    const QString disc = installation.path("DICOM_CD");
-    const auto put = [&](const QString& name) {
-        QDir().mkpath(QFileInfo(disc + name).path());
-        QFile file(disc + name);
-        return file.open(QIODevice::WriteOnly) && file.write("page") == 4;
+    const QString disc = installation.path("DICOM_CD"), file = disc + "/DICOM/ST1/SR1.dcm";
+    const auto write = [](const QString& name, const auto& writer) {
+        EXPECT_TRUE(QDir().mkpath(QFileInfo(name).path()));
+        writer(name);
     };
-    TStudyInfo study = TestArchive::object(1, 1, 1);
-    TSeriesInfo& series = study.Series.first();
-    series.SerModality = "SR";
-    series.Images.first().SopClassUID = "1.2.840.10008.5.1.4.1.1.88.11";
-    series.Images.first().ImgFilename = disc + "/DICOM/ST1/SR1.dcm";
-    const auto shown = [&] {
-        const auto source = FromRecord(study);
-        prepare(*source);
-        return source->Files(series.SerInstUID, 0, stNone)->entries[0].key;
+    const auto report = [&](const QString& finding) {
+        TdcmSRObj object;
+        object.InitializeDataset();
+        EXPECT_TRUE(object.AddContent("Finding", "209001", finding, VT_Text, RT_Contains));
+        write(file, [&](const QString& name) { EXPECT_TRUE(object.SaveFile(name)); });
     };
-    ASSERT_TRUE(put("/REPORTS/ST1/SR1.htm"));
-    TdcmHdrObj report;
-    report.SetWriteWithPreamble(true);
-    report.AddTag(Tag::SOPClassUID, series.Images.first().SopClassUID.toLatin1());
-    ASSERT_TRUE(QDir().mkpath(disc + "/DICOM/ST1"));
-    ASSERT_TRUE(report.SaveAsDicom(series.Images.first().ImgFilename));
-    EXPECT_EQ(shown(), disc + "/REPORTS/ST1/SR1.htm");
-    ASSERT_TRUE(put("/IHE_PDI/st1/sr1.HTM"));
-    EXPECT_EQ(shown(), disc + "/IHE_PDI/st1/sr1.HTM");
+    report("No fracture");
+    EXPECT_TRUE(ReportPage(file).contains("No fracture"));
+    report("Fracture");
+    EXPECT_TRUE(ReportPage(file).contains("Fracture"));
+    for (const char* page : {"/REPORTS/ST1/SR1.htm", "/IHE_PDI/st1/sr1.HTM"}) {
+        write(disc + page, [&](const QString& name) { WriteFile(name, page); });
+        EXPECT_EQ(ReportPage(file), page);
+    }
+    EXPECT_EQ(ReportPage(disc + "/DICOM/ST1/SR2.dcm"), "");
 }
 
 TEST(SeriesSource, ReadsMissingPositionsInTheBackground) {
@@ -305,7 +303,7 @@ TEST(HeaderClass, MarksWhatTheServerRefuses) {
 }
 
 TEST(HeaderFacts, OfManyStudiesAtOnceDoNotWaitForEachOther) {
-    HeaderFacts facts({});
+    HeaderFacts facts;
     const int many = 2 * Workers().maxThreadCount();
     int answers = 0;
     for (int i = 0; i < many; ++i)

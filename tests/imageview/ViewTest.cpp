@@ -896,7 +896,11 @@ TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
     QWheelEvent turn({1, 99}, view.Document()->mapToGlobal(QPointF(1, 99)), {}, {0, -120}, {}, {},
                      Qt::NoScrollPhase, false);
     QApplication::sendEvent(view.Document(), &turn);
-    EXPECT_GT(page->verticalScrollBar()->value(), 0) << "with the pointer beside the page";
+    const int place = page->verticalScrollBar()->value();
+    EXPECT_GT(place, 0) << "with the pointer beside the page";
+    view.UpdateView();  // as when other images of the study are replaced
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 60000));
+    EXPECT_EQ(page->verticalScrollBar()->value(), place);
 
     const double before = page->document()->defaultFont().pointSizeF();
     view.Display().SetTextStyle({.divider = 20});

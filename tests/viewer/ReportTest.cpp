@@ -8,6 +8,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QTextBrowser>
 #include <QTimer>
 #include <QToolButton>
 #include <QTreeView>
@@ -17,10 +18,12 @@
 #include "core/DicomSettings.h"
 #include "database/Archive.h"
 #include "database/DatabaseFile.h"
+#include "database/ObjectRows.h"
 #include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "imageview/DocumentPanel.h"
 #include "network/DcmNetThreadHandler.h"
 #include "platform/Folders.h"
 #include "printing/report/MacroTree.h"
@@ -134,6 +137,27 @@ TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
     Write("first, corrected");
     ASSERT_TRUE(Save());
     EXPECT_EQ(Stored(study), QStringList({"first, corrected", "second", "third"}));
+    const auto shows = [&](const QString& text) {
+        return Until([&] {
+            const TdView* view = form->GetActViewer();
+            return view->IsReportActive() && view->Document()->HTMLview()->toPlainText().contains(text);
+        });
+    };
+    EXPECT_TRUE(shows("first, corrected"));
+
+    // A colleague's program, which has a connection of its own, corrects it once more.
+    const QString shown = form->GetActViewer()->Filename(), file = installation.path("colleague.dcm");
+    const ReportText began = ReportFile::Read(shown);
+    ReportText text = began;
+    text.observation = "a colleague's";
+    const QString image = database->GetFirstFilenameInStudy(study.StudyInstanceUID);
+    ReportFile::Write({text, image, 1, "ISO_IR 192", {}, shown, {}, began}, file);
+    const auto placed = PlaceFile(file, {.imageBoxDir = Archive::Instance().Box().folder()});
+    ASSERT_TRUE(placed);
+    DatabaseFile others(database->Connection().DatabaseDir());
+    ASSERT_TRUE(ObjectRows::enter(others, {*placed}).first().stored);
+    Parts().studies.Refresh(index);
+    EXPECT_TRUE(shows("a colleague's"));
 }
 
 TEST_F(Reports, WhatIsTypedWhileOneIsStoredIsAskedAbout) {

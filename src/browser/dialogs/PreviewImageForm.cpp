@@ -22,8 +22,7 @@ TPreviewImageForm::TPreviewImageForm(const QString& file, QWidget* AOwner)
     dView1->setFocus();
 }
 
-TReportReaderForm::TReportReaderForm(const QString& htmlFile, QWidget* AOwner)
-    : TPreviewImageForm(htmlFile, AOwner) {
+TReportReaderForm::TReportReaderForm(const QString& file, QWidget* AOwner) : TPreviewImageForm(file, AOwner) {
     setObjectName("ReportReaderForm");
     setWindowTitle("Report");
     UpdateLanguage();

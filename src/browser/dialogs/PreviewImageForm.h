@@ -14,9 +14,9 @@ protected:
     TdView* dView1;
 };
 
-/// Shows a report's page.
+/// The same for a report.
 class TReportReaderForm : public TPreviewImageForm {
     Q_OBJECT
 public:
-    explicit TReportReaderForm(const QString& htmlFile, QWidget* AOwner = nullptr);
+    explicit TReportReaderForm(const QString& file, QWidget* AOwner = nullptr);
 };

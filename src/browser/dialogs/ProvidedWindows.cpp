@@ -1,7 +1,5 @@
 #include "browser/dialogs/ProvidedWindows.h"
 
-#include <QFile>
-
 #include "browser/ServerWatch.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
@@ -13,11 +11,8 @@
 #include "browser/dialogs/LogForm.h"
 #include "browser/dialogs/PreviewImageForm.h"
 #include "core/Config.h"
-#include "core/Logger.h"
 #include "database/Archive.h"
-#include "database/ImageBox.h"
 #include "database/SeriesListing.h"
-#include "dicom/DcmSRObj.h"
 #include "ui/CommandTable.h"
 
 namespace {
@@ -58,31 +53,13 @@ void showAbout(TStudyBrowserForm& browser) {
     if (form.IsLoaded()) form.ShowModal();
 }
 
-// The HTML page of a report: beside its file in the database, else in the temporary folder, as nothing is
-// written to folders and discs that are only looked at.
-QString pageOfReport(const TImageInfo& report, bool isInDatabase) {
-    if (isInDatabase) {
-        makeReportPage(report.ImgFilename);
-        return ImageBox::htmlPage(report.ImgFilename);
-    }
-    const QString temp = TConfig::GetInstance()->GetInfo()->TempDir(), page = temp + "ReportPreview.htm";
-    QFile::remove(page);
-    ConvertSRToHtmlFile(report.ImgFilename, page, temp);
-    return page;
-}
-
 void showPreview(TStudyBrowserForm& browser) {
     const TImageInfo image = browser.ImageToPreview();
     if (image.ImgFilename.isEmpty()) return;
-    if (kindOfObject(image.SopClassUID) != ObjectKind::Report) {
-        TPreviewImageForm(image.ImgFilename, &browser).ShowModal();
-        return;
-    }
-    const QString page = pageOfReport(image, browser.DatabaseIsActive());
-    if (QFile::exists(page))
-        TReportReaderForm(page, &browser).ShowModal();
+    if (kindOfObject(image.SopClassUID) == ObjectKind::Report)
+        TReportReaderForm(image.ImgFilename, &browser).ShowModal();
     else
-        TLogger::getInstance()->LogError("The structured report preview could not be created (" + page + ")");
+        TPreviewImageForm(image.ImgFilename, &browser).ShowModal();
 }
 
 }  // namespace

@@ -17,8 +17,8 @@
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/HeaderClass.h"
-#include "database/ImageBox.h"
 #include "database/PresentationStateFiles.h"
+#include "database/ReportPages.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmDirObj.h"
 #include "dicom/DcmPDFObj.h"
@@ -393,13 +393,14 @@ void DiscProject::List(TdcmHdrObj& header, const QString& path, const QString& m
 }
 
 void DiscProject::AddReport(const QString& source, const QString& study, const QString& path) {
-    if (!makeReportPage(source)) return;
+    const QByteArray page = ReportPage(source);
+    if (page.isEmpty()) return;
     QStringList folders{"REPORTS/"};
     if (m_pages) folders << "IHE_PDI/";
     for (const QString& folder : std::as_const(folders)) {
         const QString target = m_work + folder + study + '/' + path + ".HTM";
         QDir().mkpath(QFileInfo(target).path());
-        copyFile(ImageBox::htmlPage(source), target);
+        WriteFile(target, page);
     }
 }
 

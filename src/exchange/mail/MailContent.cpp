@@ -11,7 +11,7 @@
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "core/Workers.h"
-#include "database/ImageBox.h"
+#include "database/ReportPages.h"
 #include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
@@ -116,8 +116,9 @@ void MailContent::Copy(const Object& object) const {
 
 void MailContent::MakePicture(const Object& object) const {
     if (object.kind == ObjectKind::Report) {
-        if (!makeReportPage(object.source)) throw Error(object.source + ": the report cannot be read");
-        return copyFile(ImageBox::htmlPage(object.source), object.target + ".HTM");
+        const QByteArray page = ReportPage(object.source);
+        if (page.isEmpty()) throw Error(object.source + ": the report cannot be read");
+        return WriteFile(object.target + ".HTM", page);
     }
     SaveWholePicture({object.source}, object.target + ".JPG");
 }

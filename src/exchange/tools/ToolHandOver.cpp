@@ -20,14 +20,6 @@
 
 namespace {
 
-// The DICOM file of an image or report. For a report, `file` is its HTML page, which is beside the DICOM
-// file.
-QString objectOf(const QString& file) {
-    const QFileInfo info(file);
-    if (info.suffix().compare("htm", Qt::CaseInsensitive) != 0) return file;
-    return info.path() + '/' + info.completeBaseName() + ".dcm";
-}
-
 void readHeader(const QString& file, TJobVariables& variables) {
     const TdcmHdrObj header(file);
     variables.PatientID = header.ReadTagValue(Tag::PatientID);
@@ -131,14 +123,12 @@ private:
 };
 
 void writePicture(const ToolTransfer& transfer, const Job& job) {
-    const QString source = transfer.files.first();
     SavePicture(transfer.picture, job.Path("image.jpg"));
-    if (objectOf(source) != source) copy(source, job.Path(QFileInfo(source).fileName()));
-    run("dcm2xml", {objectOf(source), job.Path("image.xml")});
+    run("dcm2xml", {transfer.files.first(), job.Path("image.xml")});
 }
 
 void copyFiles(const QStringList& files, const Job& job) {
-    for (int i = 0; i < files.size(); ++i) copy(objectOf(files[i]), job.Path("DCM" + IntToStr5(i + 1)));
+    for (int i = 0; i < files.size(); ++i) copy(files[i], job.Path("DCM" + IntToStr5(i + 1)));
 }
 
 }  // namespace
@@ -154,7 +144,7 @@ void CallApplication(const TExtToolConfig& config, const QString& imageFile) {
     TJobVariables variables;
     variables.FileName = file.fileName();
     variables.FileDirectory = file.path() + '/';
-    readHeader(objectOf(file.filePath()), variables);
+    readHeader(imageFile, variables);
     const QStringList call = FilledCall(config.ExternalCall, variables);
     if (call.isEmpty()) return;
     start(call);
@@ -177,7 +167,7 @@ void SendToTool(const ToolTransfer& transfer) {
     TJobVariables variables;
     variables.FileName = isPicture ? "image.jpg" : "DCM00001";
     variables.FileDirectory = job.Path("");
-    readHeader(objectOf(transfer.files.first()), variables);
+    readHeader(transfer.files.first(), variables);
     const QStringList call = FilledCall(config.ExternalCall, variables);
     job.Write(call);
     if (!transfer.launcher.isEmpty())

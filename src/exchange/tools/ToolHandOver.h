@@ -19,7 +19,7 @@ void CallApplication(const TExtToolConfig& config, const QString& imageFile);
 /// Images on their way to an outside program.
 struct ToolTransfer {
     TExtToolConfig config;
-    QStringList files;  ///< DICOM files, or HTML pages of reports; each once
+    QStringList files;  ///< DICOM files, each once
     QImage picture{};   ///< what the view shows, for TL_ImageToJPEG
     QString aeTitle;    ///< of this workstation; the names of jobs begin with it
     /// The program that picks jobs up. When it is empty, the program of the configuration is started instead,

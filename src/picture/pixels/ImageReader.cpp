@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "core/Logger.h"
-#include "dicom/DICOM.h"
+#include "database/ReportPages.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/HeaderReader.h"
@@ -16,8 +16,6 @@
 #include "picture/pixels/CommonWindow.h"
 
 namespace {
-
-constexpr int reportReadFlags = 58, reportRenderFlags = 164;
 
 void log(TLogLevel level, const QString& message) {
     TLogger::getInstance()->Log(level, QStringLiteral("TdView"), message);
@@ -52,12 +50,6 @@ PixelFramePtr frameOf(const QImage& picture) {
     for (int y = 0; y < rgb.height(); ++y)
         frame->bytes.append(reinterpret_cast<const char*>(rgb.constScanLine(y)), qsizetype(rgb.width()) * 3);
     return frame;
-}
-
-bool isRenderedReport(const QString& sopClassUid) {
-    static const QStringList classes = {"1.2.840.10008.5.1.4.1.1.88.11", "1.2.840.10008.5.1.4.1.1.88.22",
-                                        "1.2.840.10008.5.1.4.1.1.88.33"};
-    return classes.contains(sopClassUid);
 }
 
 QByteArray contentOf(const QString& name) {
@@ -140,7 +132,12 @@ void ImageReader::readDicom(const FrameKey& key, LoadedImage& image) {
         if (image.document.isEmpty()) image.problem = LoadedImage::Problem::NoPicture;
         return;
     }
-    if (IsSRSOPClass(image.data.SopClassUID)) return readReport(image);
+    if (IsSRSOPClass(image.data.SopClassUID)) {
+        image.kind = LoadedImage::Kind::Report;
+        image.document = ReportPage(key.file);
+        if (image.document.isEmpty()) image.problem = LoadedImage::Problem::Undecodable;
+        return;
+    }
     if (image.data.Rows < 1 || image.data.Cols < 1) {
         image.problem = LoadedImage::Problem::NoPicture;
         return;
@@ -195,17 +192,4 @@ void ImageReader::readPicture(LoadedImage& image) const {
     image.data.XYZdim = {picture.width(), picture.height(), 1, 1};
     image.data.XYZori = {picture.width(), picture.height(), 0};
     image.data.WindowWidth = image.data.WindowCenter = NoWindow;
-}
-
-void ImageReader::readReport(LoadedImage& image) const {
-    image.kind = LoadedImage::Kind::Report;
-    QString page;
-    if (!isRenderedReport(image.data.SopClassUID)) {
-        image.problem = LoadedImage::Problem::NoPicture;
-    } else if (!TDICOM::GetInstance()->ConvertSR2Html(m_header->FileName(), page, {}, reportReadFlags,
-                                                      reportRenderFlags)) {
-        log(LOG_ERROR, QStringLiteral("Failed to convert DICOM SR"));
-        image.problem = LoadedImage::Problem::Undecodable;
-    }
-    image.document = page.toUtf8();
 }

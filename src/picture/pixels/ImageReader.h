@@ -15,7 +15,6 @@ public:
 private:
     void readDicom(const FrameKey& key, LoadedImage& image);
     void readPicture(LoadedImage& image) const;
-    void readReport(LoadedImage& image) const;
     bool open(const QString& file);
 
     QString m_file;

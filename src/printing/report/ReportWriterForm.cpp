@@ -19,12 +19,10 @@
 #include "core/FolderContents.h"
 #include "core/LocalSettings.h"
 #include "database/Archive.h"
-#include "database/ImageBox.h"
 #include "database/NewObjects.h"
+#include "database/ReportPages.h"
 #include "database/ReportedStudy.h"
-#include "database/SeriesListing.h"
 #include "dicom/DcmHdrObj.h"
-#include "dicom/DcmSRObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
 #include "dicom/SopClasses.h"
@@ -318,7 +316,7 @@ void TReportWriterForm::ShowReport() {
         raise();
         return activateWindow();
     }
-    if (ReportFile::IsForeignReport(ShownObject()))
+    if (ReportFile::IsForeignReport(m_host.ShownFile()))
         return void(ShowMessage(
             parentWidget(),
             {.text = text("ReportForeign",
@@ -395,17 +393,11 @@ void TReportWriterForm::showEvent(QShowEvent* event) {
         if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
 }
 
-// The object that the viewer shows. For a report the viewer shows the page beside it.
-QString TReportWriterForm::ShownObject() const {
-    const QString shown = FrameKey::parse(m_host.ShownFile()).file;
-    return shown.endsWith(".htm", Qt::CaseInsensitive) ? shown.chopped(4) + ".dcm" : shown;
-}
-
 // Finds the object from which the report takes patient and study; false when there is none. When the viewer
 // shows a report of this study, that report is changed. Otherwise a new one is written, also when the viewer
 // shows another study.
 bool TReportWriterForm::FindBaseObject() {
-    const QString shown = ShownObject();
+    const QString shown = m_host.ShownFile();
     m_writesOn = !shown.isEmpty() && ReportFile::IsReport(shown) &&
                  TdcmHdrObj(shown).ReadTagValue(Tag::StudyInstanceUID) == FStudyInfo.StudyInstanceUID;
     m_base = m_writesOn ? shown : firstFileOf(FStudyInfo.StudyInstanceUID);
@@ -597,11 +589,7 @@ void TReportWriterForm::Store(bool approve) {
         [this, written = order.text, approve](const StoredObject& stored) {
             if (!stored) return Failed(ReasonOrLog(stored.problem), approve);
             RunInBackground(
-                this,
-                [path = stored.path] {
-                    makeReportPage(path);
-                    return ReportFile::Read(path);
-                },
+                this, [path = stored.path] { return ReportFile::Read(path); },
                 [this, path = stored.path, written, approve](const auto& read) {
                     m_began = read.ValueOr(written);
                     Stored(path, written, approve);
@@ -664,12 +652,11 @@ void TReportWriterForm::btnClipboardClick() {
 
 QString TReportWriterForm::Page() const {
     const QTemporaryDir folder(GetInfo()->TempDir() + "report");
-    const QString report = folder.filePath("SR.dcm"), page = folder.filePath("SR.htm");
+    const QString report = IsStored() ? m_base : folder.filePath("SR.dcm");
     if (!IsStored()) ReportFile::Write(Order(), report);
-    ConvertSRToHtmlFile(IsStored() ? m_base : report, page, folder.path());
-    QFile html(page);
-    if (!html.open(QFile::ReadOnly)) throw Error(html.errorString());
-    return ReportHtml(html.readAll());
+    const QByteArray page = ReportPage(report);
+    if (page.isEmpty()) throw Error(report + " cannot be read");
+    return ReportHtml(page);
 }
 
 void TReportWriterForm::btnPrintClick() {

@@ -73,7 +73,6 @@ private:
     void RestoreSplitters();
     bool MakesWayFor(const TStudyInfo& study);
     void WaitForStoring();
-    QString ShownObject() const;
     bool FindBaseObject();
     void AssignNewDCMObjectTimer();
     void LoadReport();

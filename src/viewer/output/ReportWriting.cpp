@@ -1,6 +1,5 @@
 #include "viewer/output/ReportWriting.h"
 
-#include "database/ImageBox.h"
 #include "imageview/View.h"
 #include "printing/report/ReportWriterForm.h"
 #include "ui/CommandTable.h"
@@ -59,8 +58,6 @@ QString ReportWriting::ShownFile() const {
 void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) {
     if (mayBeSent) m_parts.created.Add(file, studyUid);
     if (const int index = m_parts.studies.IndexOf(studyUid); index >= 0) m_parts.studies.Refresh(index);
-    for (TdView* view : m_parts.views.Views())
-        if (view->Filename() == ImageBox::htmlPage(file)) view->ReloaddView();
 }
 
 void ReportWriting::Tell(const QString& text) {

@@ -9,6 +9,7 @@
 #include "database/HeaderClass.h"
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/DcmSRObj.h"
 #include "exchange/disc/DiscProject.h"
 #include "platform/Folders.h"
 #include "support/FileContent.h"
@@ -202,6 +203,24 @@ TEST_F(DiscProjectTest, NoPageHasADeadLink) {
     }
     EXPECT_EQ(reached.filter(".JPG").size(), 1 + ct.slices + clip.slices)
         << "the banner, and one for each frame";
+}
+
+TEST_F(DiscProjectTest, AReportHasItsPresentText) {
+    const TStudyInfo ticked = archive.Add(Phantom(Phantom::CT));
+    TdcmSRObj report;
+    report.InitializeDataset();
+    report.AssignStudyLevelTags(TdcmHdrObj(FilesOf(Order({ticked}).studies).first()));
+    ASSERT_TRUE(report.AddContent("Finding", "209001", "Fracture", VT_Text, RT_Contains));
+    const QString file = archive.installation.path("report.dcm");
+    ASSERT_TRUE(report.SaveFile(file));
+    const auto placed = PlaceFile(file, {.imageBoxDir = Archive::Instance().Box().folder()});
+    ASSERT_TRUE(placed && Archive::Instance().Enter({*placed}).isEmpty());
+    WriteFile(ImageBox::htmlPage(placed->path), "former text");  // of an earlier version of the program
+    const DiscOrder order = Order({ticked});
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    const QStringList pages = NamesBelow(order.root).filter("REPORTS/");
+    ASSERT_EQ(pages.size(), 1);
+    EXPECT_TRUE(contentOf(order.root + pages[0]).contains("Fracture"));
 }
 
 TEST_F(DiscProjectTest, PagesNameEachPatientOnce) {
