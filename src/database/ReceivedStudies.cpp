@@ -34,6 +34,7 @@ void ReceivedStudies::EndArrival(const ImageBox& box, const QString& study) {
 
 ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(folderIn(box)) {
     DurableFiles::makeFolder(m_folder);
+    m_hasReplacements = !QDir(m_folder).entryList({"*_*"}, QDir::Files).isEmpty();
 }
 
 bool ReceivedStudies::note(const QString& name) {
@@ -49,6 +50,7 @@ bool ReceivedStudies::note(const QString& name) {
 bool ReceivedStudies::Note(const QString& file, bool isReplacement) {
     const ImageBox::Uids uids = m_box.uidsOf(file);
     const std::lock_guard lock(m_mutex);
+    if (isReplacement) m_hasReplacements = true;
     return note(uids.study) && (!isReplacement || note(uids.study + '_' + uids.series + '_' + uids.sop));
 }
 
@@ -66,9 +68,13 @@ QStringList ReceivedStudies::Studies() const {
     return studies;
 }
 
+QStringList ReceivedStudies::replacementNotes(const QString& study) const {
+    return m_hasReplacements ? QDir(m_folder).entryList({study + "_*"}, QDir::Files) : QStringList();
+}
+
 QStringList ReceivedStudies::Replacements(const QString& study) const {
     QStringList files;
-    for (const QString& name : QDir(m_folder).entryList({study + "_*"}, QDir::Files))
+    for (const QString& name : replacementNotes(study))
         files << m_box.imageFile(study, name.section('_', 1, 1), name.section('_', 2, 2));
     return files;
 }
@@ -76,8 +82,8 @@ QStringList ReceivedStudies::Replacements(const QString& study) const {
 void ReceivedStudies::Forget(const QString& study) {
     const std::lock_guard lock(m_mutex);
     if (m_noted.contains(study)) return;
-    for (const QString& name : QDir(m_folder).entryList({study, study + "_*"}, QDir::Files))
-        QFile::remove(m_folder + name);
+    for (const QString& name : replacementNotes(study)) QFile::remove(m_folder + name);
+    QFile::remove(m_folder + study);
 }
 
 void ReceivedStudies::Clear() {

@@ -2,6 +2,7 @@
 
 #include <QSet>
 #include <QStringList>
+#include <atomic>
 #include <chrono>
 #include <mutex>
 
@@ -41,9 +42,12 @@ public:
 
 private:
     bool note(const QString& name);
+    QStringList replacementNotes(const QString& study) const;
 
     const ImageBox m_box;
     const QString m_folder;
+    /// False when no note is of a replaced file, so that nobody searches thousands of them for one.
+    std::atomic<bool> m_hasReplacements = false;
     std::mutex m_mutex;
     QSet<QString> m_noted;  ///< names of the notes that this object has written
 };
