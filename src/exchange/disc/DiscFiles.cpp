@@ -20,12 +20,12 @@ QString discSource(const QString& name) {
 
 class List {
 public:
-    /// Adds the first source that can be read. In an installation for all users a colleague's link, which can
-    /// lead to a private file, does not count.
+    /// Adds the first source that exists. In an installation for all users a colleague's link, which can lead
+    /// to a private file, does not count.
     void Add(const QStringList& sources, const QString& target) {
         for (const QString& source : sources) {
-            QFile file(source);
-            if (source.isEmpty() || !SharedFolder::open(file, QFile::ReadOnly)) continue;
+            const QFileInfo found(source);
+            if (!found.exists() || (SharedFolder::holds(source) && found.isSymLink())) continue;
             files.append({source, target});
             return;
         }

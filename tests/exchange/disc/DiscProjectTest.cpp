@@ -10,9 +10,11 @@
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
+#include "exchange/disc/DiscFiles.h"
 #include "exchange/disc/DiscProject.h"
 #include "platform/Folders.h"
 #include "support/FileContent.h"
+#include "support/SharedInstallation.h"
 
 namespace {
 
@@ -141,6 +143,25 @@ TEST_F(DiscProjectTest, WhoeverGetsTheDiscCanReadAllOfIt) {
     EXPECT_TRUE(names.contains("README.TXT"));
     for (const QString& name : names)
         EXPECT_TRUE(QFile::permissions(order.root + name) & QFile::ReadOther) << name.toStdString();
+}
+
+TEST_F(DiscProjectTest, AFileThatCannotBeReadIsNotLeftOutInSilence) {
+    // A folder stands for the file of another user: root, who often runs the tests, reads every file.
+    QDir().mkpath(Folders::siteDiscFiles() + "README.TXT");
+    EXPECT_EQ(Create(Order({archive.Add(Phantom(Phantom::CT))})).result, DiscOutcome::FolderFailed);
+}
+
+TEST(DiscFiles, AColleaguesLinkGoesOnNoDisc) {
+    const bool isPossible = RunInSharedInstallation([] {
+        const QString key = "/var/lib/home/key", data = Folders::data();
+        for (const QString& file : {key, data + "custom.ini"}) WriteFile(file, QByteArray("text"));
+        ASSERT_TRUE(QFile::link(key, data + "window_settings.json"));
+        QStringList fromThere;
+        for (const DiscFile& file : DiscFiles(true))
+            if (file.source.startsWith(data)) fromThere << file.target;
+        EXPECT_EQ(fromThere, QStringList("custom.ini"));
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
 
 TEST_F(DiscProjectTest, AColleaguesFindingsGoWithTheImages) {
