@@ -157,7 +157,10 @@ if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$da
 if [ ! -e "$data" ]; then
     copyPrograms
     # Not only the named users run servers of their own. The administrator's own one often runs, too.
-    for user in $(ps -C Quorin -o user:32=); do [[ " $* " == *" $user "* ]] || set -- "$@" "$user"; done
+    for id in $(ps -C Quorin -o uid=); do
+        user=$(id --name --user "$id" 2>/dev/null) || continue # a container's user
+        [[ " $* " == *" $user "* ]] || set -- "$@" "$user"
+    done
     endOwnServers "$@"
     owners=()
     for user in "$@"; do
