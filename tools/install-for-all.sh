@@ -107,6 +107,7 @@ giveOtherFolder() ( # OWNER FOLDER
 moveData() {
     local owner=$1 from new pattern folder folders
     from=$(ownData "$owner")
+    usermod --append --groups tessaro "$owner" # also when he was not named: these studies were his
     # His mail account, with its password, stays his own.
     as "$owner" sh -c 'mkdir -p "$HOME/.config/Tessaro" && cp -p "$1/Settings.ini" "$HOME/.config/Tessaro/"' x "$from" \
         2>/dev/null || true
