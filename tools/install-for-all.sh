@@ -24,12 +24,14 @@ copyPrograms() {
     chmod --recursive a+rX "$programs"
 }
 ownData() { echo "$(getent passwd "$1" | cut --delimiter=: --fields=6)/.local/share/Tessaro"; }
-as() { # USER COMMAND...: with nothing of root's environment
+# USER COMMAND...: with nothing of root's environment. Without a UTF-8 locale Qt 6.8
+# puts a warning before each answer.
+as() {
     local user=$1 id
     id=$(id --user "$user")
     shift
-    runuser --user "$user" -- env --ignore-environment PATH="$PATH" USER="$user" XDG_RUNTIME_DIR="/run/user/$id" \
-        HOME="$(getent passwd "$user" | cut --delimiter=: --fields=6)" "$@"
+    runuser --user "$user" -- env --ignore-environment LANG=C.UTF-8 PATH="$PATH" USER="$user" \
+        XDG_RUNTIME_DIR="/run/user/$id" HOME="$(getent passwd "$user" | cut --delimiter=: --fields=6)" "$@"
 }
 
 # Runs when the script ends before anything has moved: the users' own servers go on as before.
