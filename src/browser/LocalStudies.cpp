@@ -152,53 +152,61 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     TArrStudyInfo rows = studies;
     rows.removeIf([](const TStudyInfo& study) { return study.ServerIP.isEmpty(); });
     if (rows.isEmpty()) return then();
+    CompareNames(rows, purpose, then);
+}
+
+// Calls `then` when archives' rows name the patients of the stored images, and rows of the database those of
+// what was made here. Else asks the user.
+void LocalStudies::CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then) {
     // The stored study to compare each row with. Images that leave this computer are taken from the study
     // that they are in now.
     QStringList places;
-    for (const TStudyInfo& row : std::as_const(rows))
+    for (const TStudyInfo& row : rows)
         places << (purpose == For::Leaving ? PlaceOf(row) : row.StudyInstanceUID);
-    FindOthers(rows, places, false, [=, this](const QList<Renaming>& others) {
-        if (others.isEmpty()) return then();
-        InTurn([=, this, hasWaited = !m_steps.isEmpty()] {
-            // The user's answer to an earlier question can have renamed the studies, so they are compared
-            // again.
-            if (hasWaited) return MayFetch(studies, purpose, then);
-            if (MayRename(others, purpose)) then();
-        });
-    });
-}
-
-// Compares each row with the images of the stored study at its place, or only with what was made here. `then`
-// gets those that name different patients.
-void LocalStudies::FindOthers(const TArrStudyInfo& rows, const QStringList& places, bool madeHere,
-                              const std::function<void(const QList<Renaming>& others)>& then) {
     RunInBackground(
         this,
-        [=] {
+        [rows, places] {
             const CorrectionNotes notes = CorrectionNotes::Here();
             QList<Renaming> others;
             for (int i = 0; i < rows.size(); ++i)
-                if (const auto stored = notes.StoredAsOther(rows[i], places[i], madeHere))
+                if (const std::optional<TStudyInfo> stored =
+                        notes.StoredAsOther(rows[i], places[i], rows[i].ServerIP.isEmpty()))
                     others << Renaming{rows[i], *stored};
             return others;
         },
-        [then](const auto& others) {
-            if (others) then(*others);  // a failure is reported by the program itself
+        [=, this](const auto& others) {
+            if (!others) return;  // the comparison has failed, which the program reports by itself
+            if (others->isEmpty()) return then();
+            InTurn([=, this, others = *others, hasWaited = !m_steps.isEmpty()] {
+                // The user's answer to an earlier question can have renamed the studies, so they are compared
+                // again.
+                if (hasWaited) return CompareNames(rows, purpose, then);
+                if (MayRename(others, purpose)) then();
+            });
         });
 }
 
 bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
+    const bool isLocal = others.first().row.ServerIP.isEmpty();
     TArrStudyInfo rows;
     QStringList lines;
     for (const Renaming& other : others) {
         rows << other.row;
-        lines << other.row.Server + ", " + whoseHere(other.row, other.stored).join('\n');
+        lines << (isLocal ? whose(other.stored) + QString::fromUtf8(" → ") + whose(other.row)
+                          : other.row.Server + ", " + whoseHere(other.row, other.stored).join('\n'));
     }
     Message message{.details = lines.join('\n'), .type = QMessageBox::Warning};
     const auto isOfCopy = [](const Renaming& other) {
         return CorrectionNotes::IsOfCopy(other.row, other.stored);
     };
-    if (std::any_of(others.begin(), others.end(), isOfCopy)) {
+    if (isLocal) {
+        message.text =
+            TNyLocalize::Localize("RenameParts",
+                                  "Reports or images of these studies name another patient than the rest. Do "
+                                  "you want to rename them?");
+        message.buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel;
+        message.defaultButton = QMessageBox::Cancel;
+    } else if (std::any_of(others.begin(), others.end(), isOfCopy)) {
         message.text = TNyLocalize::Localize(
             "ArchiveHasCopy",
             "The archive seems to have an anonymous copy of images that are stored here. If an emergency "
@@ -219,31 +227,12 @@ bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
         message.captions = {TNyLocalize::Localize("RenameStored", "Rename stored images")};
     }
     QWidget* front = static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow();
-    if (ShowMessage(front, message) != QMessageBox::Yes || !RenameStored ||
-        !RenameStored(rows, purpose == For::Viewer))
+    const auto answer = ShowMessage(front, message);
+    if (answer == QMessageBox::No) return true;  // they leave as they are
+    if (answer != QMessageBox::Yes || !RenameStored || !RenameStored(rows, purpose == For::Viewer))
         return false;
     for (const TStudyInfo& row : std::as_const(rows)) m_failed.remove(row.StudyInstanceUID);
     return true;
-}
-
-bool LocalStudies::MayRenameParts(const QList<Renaming>& others) {
-    TArrStudyInfo rows;
-    QStringList lines;
-    for (const Renaming& other : others) {
-        rows << other.row;
-        lines << whose(other.stored) + QString::fromUtf8(" → ") + whose(other.row);
-    }
-    const auto answer = ShowMessage(
-        static_cast<TStudyBrowserForm*>(m_parts.window)->TopmostWindow(),
-        {.text = TNyLocalize::Localize("RenameParts",
-                                       "Reports or images of these studies name another patient than the "
-                                       "rest. Do you want to rename them?"),
-         .details = lines.join('\n'),
-         .type = QMessageBox::Warning,
-         .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-         .defaultButton = QMessageBox::Cancel});
-    return answer == QMessageBox::No ||
-           (answer == QMessageBox::Yes && RenameStored && RenameStored(rows, false));
 }
 
 // --------------------------------------------------------------------------------- into the local database
@@ -290,14 +279,7 @@ void LocalStudies::MakeWhole(const TArrStudyInfo& studies, const Then& then) {
 
 void LocalStudies::HandOn(const TArrStudyInfo& studies, const Then& then) {
     MakeWhole(studies, [=, this](const TArrStudyInfo& whole) {
-        QStringList places;
-        for (const TStudyInfo& study : whole) places << study.StudyInstanceUID;
-        FindOthers(whole, places, true, [=, this](const QList<Renaming>& others) {
-            if (others.isEmpty()) return then(whole);
-            InTurn([=, this] {
-                if (MayRenameParts(others)) then(whole);
-            });
-        });
+        CompareNames(whole, For::Leaving, [=] { then(whole); });
     });
 }
 

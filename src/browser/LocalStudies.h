@@ -83,9 +83,7 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, For purpose);
-    void FindOthers(const TArrStudyInfo& rows, const QStringList& places, bool madeHere,
-                    const std::function<void(const QList<Renaming>& others)>& then);
-    bool MayRenameParts(const QList<Renaming>& others);
+    void CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then);
     /// UID of the study that has its images here, else its own.
     QString PlaceOf(const TStudyInfo& study) const;
     void ReleasePanel(int job);
