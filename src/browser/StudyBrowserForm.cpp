@@ -8,6 +8,7 @@
 #include <QListWidget>
 #include <QMenuBar>
 #include <QMimeData>
+#include <QScrollArea>
 #include <QSplitter>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -167,7 +168,13 @@ void TStudyBrowserForm::LayOut() {
     giveTabsRoom(*m_parts.pages);
     searchLine->addWidget(m_parts.pages, 1);
     searchLine->addWidget(MakeLine(Qt::Vertical));
-    searchLine->addWidget(m_parts.mask, 4);
+    auto* mask = new QScrollArea;  // scrolls sideways in a narrow window
+    mask->setWidget(m_parts.mask);
+    mask->setWidgetResizable(true);
+    mask->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    mask->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Minimum);
+    mask->setFocusPolicy(Qt::NoFocus);
+    searchLine->addWidget(mask, 4);
 
     m_columns = new QSplitter(Qt::Horizontal);
     m_columns->setHandleWidth(1);

@@ -88,7 +88,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
       m_spooler(GetInfo()->SpoolerDir() + "Import/"),
       m_converter(GetInfo()->ConverterDir() + "Import/") {
     setWindowTitle("Create DICOM images");
-    setMinimumSize(1024, 730);
+    setMinimumSize(1024, 540);
     resize(1400, 980);
     setAcceptDrops(true);
     SetCloseOnEscape(false);

@@ -52,7 +52,7 @@ QVBoxLayout* makeGroup(const char* name, const char* caption) {
 
 TPrintPreviewForm::TPrintPreviewForm(QWidget* AOwner) : TNyForm(AOwner) {
     setWindowTitle("Print preview");
-    setMinimumSize(770, 640);
+    setMinimumSize(770, 540);
     resize(1090, 960);
     SetCloseOnEscape(true);
     m_view = new PageView(m_pages);

@@ -163,7 +163,7 @@ void TViewerForm::BuildWindow() {
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 0);
     whole->addWidget(m_d->frame);
-    setMinimumSize(960, 600);
+    setMinimumSize(960, 520);
 }
 
 void TViewerForm::RestoreWindowState() {

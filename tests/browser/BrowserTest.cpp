@@ -56,6 +56,7 @@
 #include "exchange/mail/MailRun.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
+#include "import/Import2DcmForm.h"
 #include "import/ModificationRun.h"
 #include "import/ModifyDcmForm.h"
 #include "network/DcmNetThreadHandler.h"
@@ -65,6 +66,7 @@
 #include "platform/Installation.h"
 #include "platform/Messages.h"
 #include "platform/SharedNames.h"
+#include "printing/PrintPreviewForm.h"
 #include "printing/report/ReportFile.h"
 #include "support/AnsweringPeer.h"
 #include "support/FreePort.h"
@@ -2532,6 +2534,17 @@ TEST_F(Browser, ArchivesAreSearchedSideBySideAndFailingOnesNamed) {
     ASSERT_TRUE(until([&] { return answers.Asked().size() > 2; }));
     EXPECT_TRUE(answers.Details().last().contains("processed properly.\nPossible reason"))
         << answers.Details().last().toStdString();
+}
+
+TEST_F(Browser, MainWindowsFitANotebook) {
+    const TImport2DcmForm import;
+    const TPrintPreviewForm preview;
+    for (const QWidget* window :
+         std::initializer_list<const QWidget*>{form.get(), viewer.get(), &import, &preview}) {
+        const QSize least = window->minimumSize().expandedTo(window->minimumSizeHint());
+        EXPECT_LE(least.width(), 1280) << window->objectName().toStdString();
+        EXPECT_LE(least.height(), 540) << window->objectName().toStdString();
+    }
 }
 
 TEST_F(Browser, EveryCommandRuns) {

@@ -110,7 +110,7 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     grid->addLayout(MakeField("lbStatus", "Status", StatusBox), 2, 3);
     grid->addWidget(MakeSearchButtons(), 2, 4, Qt::AlignBottom);
     for (int column = 0; column < 4; ++column) {
-        grid->setColumnMinimumWidth(column, columnWidths[column] / 2);
+        grid->setColumnMinimumWidth(column, columnWidths[column] / 3);
         grid->setColumnStretch(column, columnWidths[column] / 10);
     }
     grid->setColumnStretch(4, 57);
@@ -162,7 +162,7 @@ QLayout* SearchMask::MakeModalities() {
     top->addStretch();
     top->addWidget(m_allModalities);
     auto* chips = new QHBoxLayout;
-    chips->setSpacing(6);
+    chips->setSpacing(4);
     for (size_t i = 0; i < m_modalities.size(); ++i) {
         auto* chip = m_modalities[i] = new TChip(modalityCodes[i]);
         chip->setObjectName(QString("CheckBox%1").arg(i + 4));

@@ -44,12 +44,11 @@ TStudyInfo exampleStudy() {
 
 QWidget* makeForm(bool isEmpty) {
     auto* form = new TImport2DcmForm;
-    form->setMinimumSize(1024, 730);
     if (!isEmpty) {
         form->LoadStudyInformations(exampleStudy());
         form->OpenFiles(examplePictures());
     }
-    form->resize(isEmpty ? QSize(1024, 730) : QSize(1400, 980));
+    form->resize(isEmpty ? QSize(1024, 540) : QSize(1400, 980));
     return form;
 }
 
