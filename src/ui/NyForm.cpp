@@ -23,6 +23,7 @@ namespace {
 constexpr int titleBar = 32;
 constexpr int placeDelay = 300;          // ms after the last move or change of size
 constexpr int screensSettleDown = 2000;  // ms after a monitor came or went
+constexpr int opening = 3000;            // ms in which a desktop may change the state of a new window
 enum WindowState { Normal, Minimized, Maximized };
 
 // Both corners must lie on the same screen; the right and lower edge count as outside.
@@ -75,6 +76,10 @@ QScreen* nearestScreen(const QPoint& point) {
 
 QPoint centeredIn(const QRect& area, const QSize& size) {
     return {area.x() + (area.width() - size.width()) / 2, area.y() + (area.height() - size.height()) / 2};
+}
+
+bool isNormal(const QWidget& window) {
+    return !(window.windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
 }
 
 // Moves a dialog to its owner's monitor, since a question on another monitor is easily missed.
@@ -317,9 +322,19 @@ void TNyForm::SaveWindowState() {
     FFormSizePos->State = isMaximized() ? Maximized : isMinimized() ? Minimized : Normal;
 }
 
-// Lets a window stay on top only while no dialog blocks it, since it would cover the dialog and could not be
-// moved away.
 bool TNyForm::event(QEvent* event) {
+    const bool changes = event->type() == QEvent::Show || event->type() == QEvent::WindowStateChange;
+    if (changes && !event->spontaneous())
+        isMaximized() ? m_sinceMaximized.start() : m_sinceMaximized.invalidate();
+    // GNOME shows some windows small that open maximized. They ask again once they are on the screen.
+    if (m_sinceMaximized.isValid() && isNormal(*this) && !m_sinceMaximized.hasExpired(opening) &&
+        windowHandle()->isExposed()) {
+        showMaximized();
+        m_sinceMaximized.invalidate();
+    }
+
+    // A window stays on top only while no dialog blocks it, since it would cover the dialog and could not be
+    // moved away.
     const bool isBlocked = event->type() == QEvent::WindowBlocked;
     if ((isBlocked || event->type() == QEvent::WindowUnblocked) && windowHandle())
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint,
@@ -349,9 +364,8 @@ void TNyForm::hideEvent(QHideEvent* event) {
 }
 
 void TNyForm::KeepPlace() {
-    const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
     const bool settled = !m_screensChanged.isValid() || m_screensChanged.hasExpired(screensSettleDown);
-    if (normal && settled) SaveFormSizePos();
+    if (isNormal(*this) && settled) SaveFormSizePos();
 }
 
 void TNyForm::ScreensChanged() {
@@ -360,6 +374,5 @@ void TNyForm::ScreensChanged() {
 }
 
 void TNyForm::ReturnToPlace() {
-    const bool normal = !(windowState() & (Qt::WindowMinimized | Qt::WindowMaximized | Qt::WindowFullScreen));
-    if (isVisible() && normal && HasPlace()) RestoreFormSizePos();
+    if (isVisible() && isNormal(*this) && HasPlace()) RestoreFormSizePos();
 }

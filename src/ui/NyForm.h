@@ -123,6 +123,7 @@ private:
 
     QTimer m_placeTimer;
     QElapsedTimer m_screensChanged;
+    QElapsedTimer m_sinceMaximized;  ///< by the program; invalid when the window has another state
 };
 
 /// The log window, which calls of other programs leave open; null without one.

@@ -95,6 +95,19 @@ TEST_F(Forms, AMainWindowComesBackWhereItWas) {
     EXPECT_EQ(place.Width, 420) << "the size to come back to is that of the normal state";
 }
 
+TEST_F(Forms, AMaximizedWindowThatTheDesktopOpensSmallAsksAgain) {
+    TFormSizePos place;
+    place.State = 2;
+    TMainForm form(&place);
+    form.show();
+    form.windowHandle()->setWindowStates(Qt::WindowNoState);  // tells the form as a desktop does
+    Settle(100);
+    EXPECT_TRUE(form.isMaximized());
+    form.showNormal();
+    Settle(100);
+    EXPECT_FALSE(form.isMaximized());
+}
+
 TEST_F(Forms, AWindowFromAMonitorThatIsGoneIsShownAndKeepsItsPlace) {
     TFormSizePos place;
     place.Left = 5000, place.Top = 200, place.Width = 300, place.Height = 200;
