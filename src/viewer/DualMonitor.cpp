@@ -2,8 +2,8 @@
 
 #include <QGuiApplication>
 #include <QScreen>
-#include <QTimer>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <algorithm>
 
 #include "ui/DialogParts.h"
@@ -26,27 +26,14 @@ int monitorOf(const QWidget& form) {
     return 0;
 }
 
-constexpr int looksAgain = 50, looksFor = 3000;  // ms between two attempts, and for all of them
-
-// Fits the window with its frame into the area. The window manager reports the size of the frame late and may
-// move the window for it, so the window is fitted again for a while.
-void place(QWidget& form, const QRect& area) {
-    const auto fit = [&form, area] {
-        form.move(area.topLeft());
-        form.resize(area.size() - (form.frameGeometry().size() - form.size()));
-    };
-    for (QTimer* earlier : form.findChildren<QTimer*>("placing", Qt::FindDirectChildrenOnly)) delete earlier;
-    form.showNormal();
-    fit();
-    auto* timer = new QTimer(&form);
-    timer->setObjectName("placing");
-    QObject::connect(timer, &QTimer::timeout, &form, [&form, timer, area, fit, left = looksFor]() mutable {
-        left -= looksAgain;
-        const bool isTaken = form.isMaximized() || QGuiApplication::mouseButtons() != Qt::NoButton;
-        if (!isTaken && form.frameGeometry() != area) fit();
-        if (isTaken || left <= 0) timer->deleteLater();
-    });
-    timer->start(looksAgain);
+// Desktops keep a window with a frame on one monitor, so over two it has none.
+void place(QWidget& form, const QRect& area, bool hasFrame) {
+    form.setWindowState(Qt::WindowNoState);
+    form.winId();  // a window that was never shown gets its handle
+    form.windowHandle()->setFlag(Qt::FramelessWindowHint, !hasFrame);
+    // GNOME maximizes a window that opens as high as the monitor.
+    form.setGeometry(area.adjusted(0, 0, 0, form.isVisible() ? 0 : -1));
+    form.show();
 }
 
 QRect pairArea() {
@@ -113,18 +100,20 @@ bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
 
 bool TDualMonitorHandler::ShowOverPair(TNyCustomForm& form) {
     if (!HasPair()) return false;
-    place(form, pairArea());
+    place(form, pairArea(), false);
     return true;
 }
 
 bool TDualMonitorHandler::Covers(const TNyCustomForm& form, bool pair) {
-    if (pair) return form.frameGeometry() == pairArea();
+    if (pair) return form.isVisible() && form.frameGeometry() == pairArea();
     const QList<QRect> areas = monitors();
     return std::any_of(areas.begin(), areas.end(),
                        [&](const QRect& area) { return area.contains(form.geometry()); });
 }
 
 void TDualMonitorHandler::ApplySingleModeTo(TNyCustomForm& form) {
-    place(form, QGuiApplication::screens().at(monitorOf(form))->availableGeometry());
+    // A desktop takes a window of the monitor's size for a full screen, which cannot be maximized.
+    const QRect area = QGuiApplication::screens().at(monitorOf(form))->availableGeometry();
+    place(form, {area.topLeft(), area.size() * 3 / 4}, true);
     form.showMaximized();
 }

@@ -67,7 +67,9 @@ LayoutCommands::LayoutCommands(const ViewerParts& parts, ViewerFrame& frame, Thu
 void LayoutCommands::watchMonitors() {
     m_monitorsChanged.setSingleShot(true);
     m_monitorsChanged.setInterval(monitorPause);
-    connect(&m_monitorsChanged, &QTimer::timeout, this, &LayoutCommands::followMonitors);
+    connect(&m_monitorsChanged, &QTimer::timeout, this, [this] {
+        if (m_parts.window.isVisible()) followMonitors();
+    });
     const auto changed = [this] { m_monitorsChanged.start(); };
     const auto watch = [this, changed](const QScreen* screen) {
         connect(screen, &QScreen::geometryChanged, this, changed);
@@ -81,8 +83,7 @@ void LayoutCommands::watchMonitors() {
 // Fits the window to the monitors that are there. The setting for two monitors stays, so that the second one
 // is used again when it is back.
 void LayoutCommands::followMonitors() {
-    if (!additional().DualMonitor || !m_parts.window.isVisible() || QGuiApplication::screens().isEmpty())
-        return;
+    if (!additional().DualMonitor || QGuiApplication::screens().isEmpty()) return;
     const bool hasPair = TDualMonitorHandler::HasPair();
     if (hasPair == m_parts.views.DualMonitor() && TDualMonitorHandler::Covers(m_parts.window, hasPair))
         return;
@@ -241,11 +242,9 @@ void LayoutCommands::RestoreWindowState() {
 }
 
 void LayoutCommands::ShowWindow() {
-    if (additional().DualMonitor) {
-        m_parts.display.SetDualMonitor(TDualMonitorHandler::ShowOverPair(m_parts.window));
-        followMouse();
-    }
+    followMonitors();
     m_parts.window.show();
+    m_monitorsChanged.start();  // fits the window once the desktop has shown it
 }
 
 void LayoutCommands::SaveWindowState() {

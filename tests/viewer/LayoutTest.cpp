@@ -1,7 +1,10 @@
 #include <QProcess>
+#include <QScreen>
 #include <QTest>
+#include <QWindow>
 
 #include "ViewerInstallation.h"
+#include "core/Files.h"
 #include "database/ImportFileToDatabase.h"
 #include "imageview/ViewSetup.h"
 #include "ui/CommandTable.h"
@@ -129,10 +132,46 @@ TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
     EXPECT_EQ(Shown(), (QStringList{"A", "B", "Old", "Older", "Oldest", ""}));
 }
 
+// Starts this test in a process of its own, which has two monitors.
+bool PassesOnTwoMonitors(const TestInstallation& installation, const char* test) {
+    WriteFile(installation.path("monitors"), R"({"windowFrameMargins": false, "screens": [
+        {"name": "L", "x": 0, "y": 0, "width": 1200, "height": 800, "logicalDpi": 96, "dpr": 1},
+        {"name": "R", "x": 1200, "y": 0, "width": 1200, "height": 800, "logicalDpi": 96, "dpr": 1}]})");
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedChannels);
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + installation.path("monitors"));
+    program.setProcessEnvironment(environment);
+    program.start(QCoreApplication::applicationFilePath(), {QString("--gtest_filter=") + test});
+    return program.waitForFinished(60000) && program.exitCode() == 0;
+}
+
+TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
+    if (!TDualMonitorHandler::HasPair()) {
+        EXPECT_TRUE(PassesOnTwoMonitors(installation, "Layout.TheWindowHasNoFrameWhileItCoversTwoMonitors"));
+        return;
+    }
+    const auto isBare = [&] { return form->windowHandle()->flags().testFlag(Qt::FramelessWindowHint); };
+    const TStudyInfo study = Study("Patient", {"A"});
+    Open({study});
+    form->Commands()->Find("Dual1")->trigger();
+    for (int patient = 0; patient < 3; ++patient) {
+        EXPECT_TRUE(Until([&] { return form->frameGeometry() == QRect(0, 0, 2399, 800); }));
+        EXPECT_TRUE(isBare());
+        form->close();
+        Open({study});
+    }
+    form->Commands()->Find("Single1")->trigger();
+    EXPECT_TRUE(form->isMaximized());
+    EXPECT_FALSE(isBare());
+}
+
 TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->DualMonitor = true;
     Parts().views.SetDualMonitor(true);
+    form->resize(2 * form->screen()->size());  // the monitor has gone while the window was closed
     Open({Study("Patient", {"A"})});
+    EXPECT_TRUE(form->screen()->geometry().contains(form->frameGeometry()));
     EXPECT_EQ(Parts().views.MonitorArea(1), Parts().views.rect());
     form->Commands()->Refresh();
     EXPECT_TRUE(form->Commands()->Find("Dual1")->isChecked()) << "it may only sleep";
