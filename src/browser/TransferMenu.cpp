@@ -157,8 +157,13 @@ bool TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node
         if (!job) return false;
         job->SetStudyInfoArray(local);
         job->DatabasePath = info->GetServerSettings()->ImageBoxDir;
-        for (const TStudyInfo& row : std::as_const(local)) job->ListedFiles << FilesOf({WithObjects(row)});
-        if (!mayLeave(job->ListedFiles)) return false;
+        TArrStudyInfo reports;
+        for (const TStudyInfo& row : std::as_const(local)) {
+            reports << WithObjects(row);
+            job->ListedFiles << FilesOf({reports.last()});
+            reports.last().Series.removeIf([](const auto& series) { return series.SerModality != "SR"; });
+        }
+        if (!mayLeave(FilesOf(reports))) return false;
         TDcmNetThreadHandler::Instance().Add(job);
     }
     const TDNode* target = info->GetDicomSettings()->GetDicomNode(node);

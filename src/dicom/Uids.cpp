@@ -10,7 +10,7 @@ QString GenerateUID(int kind) {
 bool IsOwnUID(const QString& uid) {
     // A UID made here is the root, a number and the kind.
     const auto rootOf = [](const QString& made) { return made.section('.', 0, -3); };
-    return !uid.isEmpty() && rootOf(uid) == rootOf(GenerateUID(4)) && uid.section('.', -1).startsWith('2');
+    return uid.section('.', -1).startsWith('2') && rootOf(uid) == rootOf(GenerateUID(4));
 }
 
 bool IsValidUID(const QString& text) {

@@ -60,13 +60,15 @@ QString text(const char* key, const char* english) {
 // can have corrected the patient after them.
 QString firstFileOf(const QString& studyUid) {
     QString other;
-    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid))
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(studyUid)) {
+        const bool isOwn = IsOwnUID(series.SerInstUID);
         for (const TImageInfo& image : Archive::Instance().ImagesOf(studyUid, series.SerInstUID)) {
             const QString file =
                 Archive::Instance().Box().imageFile(studyUid, series.SerInstUID, image.SopInstUID);
-            if (!IsSRSOPClass(image.SopClassUID) && !IsOwnUID(series.SerInstUID)) return file;
+            if (!isOwn && !IsSRSOPClass(image.SopClassUID)) return file;
             if (other.isEmpty()) other = file;
         }
+    }
     return other;
 }
 
