@@ -49,8 +49,8 @@ public:
 
     /// @name What is shown
     /// @{
-    /// Loads a file, or one frame of it ("FILE#FRMn"). Reports (".htm", ".html"), PDF documents and plain
-    /// pictures are shown, too. An empty name empties the view: no texts, no tiles, no synchronisation.
+    /// Loads a file, or one frame of it ("FILE#FRMn"). Reports, PDF documents and plain pictures are shown,
+    /// too. An empty name empties the view: no texts, no tiles, no synchronisation.
     void SetFilename(const QString& name);
     QString Filename() const { return m_key.file; }  ///< the file asked for last, without frame suffix
     QString getFilenameWithFRMSuffix() const;
