@@ -48,7 +48,7 @@ public:
     /// the studies have to stay as they are.
     bool MayChange(const QStringList& studyUids);
     QStringList StudiesWithNewFindings() const;  ///< also closed studies
-    /// Call when series were deleted, so that their findings do not come back with their images.
+    /// Call when series were deleted, so that the reader's work on them does not come back with their images.
     void DiscardFindings(const QStringList& seriesUids);
     /// Whether a report of the open studies is being written.
     bool HoldsStudies() const;

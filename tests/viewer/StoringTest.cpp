@@ -582,6 +582,7 @@ TEST_F(Storing, TwoReadersKeepEachOthersFindings) {
     for (TViewerForm* reader : {form.get(), &colleague})
         reader->Commands()->Find("Storemeasurements1")->trigger();
     EXPECT_TRUE(Until([&] { return RowsStored(series) == QList{10, 15, 20, 25}; })) << "at the same moment";
+    EXPECT_TRUE(Until([&] { return RowsLeaving(series) == Leaving{{10, 15, 20, 25}}; }));
     const PreparedAnswers answers;
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_TRUE(answers.Asked().isEmpty());
