@@ -21,6 +21,7 @@ std::shared_ptr<const ViewMarks> marksFor(const LoadedImage& image, const Displa
 
 // The state of an image that takes the place of the view or tile `like`.
 ViewState stateLike(ViewState like, const FrameKey& key, const DisplayRules& rules) {
+    like.rows = like.columns = 0;
     const LoadedImagePtr image = ImageReader().Read(key);
     like.client = rules.sizes.value(image->data.SerInstUID, like.client);
     const TdcmPRObj* recorded = rules.states ? rules.states->GetPRObj(image->data.SerInstUID) : nullptr;

@@ -1,4 +1,5 @@
 // Pictures, captures and movies of what the reader sees.
+#include <QComboBox>
 #include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
@@ -207,6 +208,23 @@ TEST_F(Output, ASeriesBecomesAMovie) {
     });
     Run("ExportasAVI1");
     EXPECT_EQ(contentOf(folder + "film.avi").left(4), "RIFF");
+
+    // Selected images are frames of their own, also when they were selected in a view with tiles.
+    Parts().active.View()->Display().SetWindow(4000, 0);
+    Parts().active.View()->SetTiling(2, 2);
+    ASSERT_TRUE(Painted());
+    Parts().data.selected.Add(Parts().active.View()->GetActiveView()->Key());
+    answers.Use([&](QDialog& form) {
+        form.findChild<QAbstractButton*>("cbSelection")->setChecked(true);
+        form.findChild<QComboBox*>()->setCurrentIndex(0);
+        answers.Choose({folder + "selected.avi"});
+        form.findChild<QPushButton*>("TntBitBtn1")->click();
+        EXPECT_TRUE(Until([&] { return QFile::exists(folder + "selected.avi"); }));
+        return int(QDialog::Accepted);
+    });
+    Run("ExportasAVI1");
+    const QByteArray selected = contentOf(folder + "selected.avi");
+    EXPECT_LT(selected.count(char(0)), selected.size() / 2) << "black";
 }
 
 // A value about the patient changes in all files of the study, any other value in its image alone.
