@@ -124,9 +124,9 @@ TEST_F(ChangingSeries, AnotherSeriesInACoupledViewMovesNoOtherView) {
     wheel(view(1), 3);
     ASSERT_TRUE(comesTo(second.sopInstanceUid(3), 2));
     Parts().placement.LoadSeriesIntoView(view(1), Parts().placement.PlaceOf(view(3)));
-    ASSERT_TRUE(comesTo(third.sopInstanceUid(0), 1));
+    ASSERT_TRUE(comesTo(third.sopInstanceUid(3), 1));
     wheel(view(1), 1);
-    ASSERT_TRUE(comesTo(third.sopInstanceUid(1), 1));
+    ASSERT_TRUE(comesTo(third.sopInstanceUid(4), 1));
     EXPECT_TRUE(comesTo(second.sopInstanceUid(4), 2)) << view(2)->LoadedImageNumber();
 }
 

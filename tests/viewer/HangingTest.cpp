@@ -761,6 +761,60 @@ TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
     }
 }
 
+TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
+    Settings().AutoTileViews = true;
+    Settings().LeftToolBarIndex = 0;
+    Phantom series[4] = {Phantom(Phantom::CT), Phantom(Phantom::CT), Phantom(Phantom::CT),
+                         Phantom(Phantom::CT)};
+    for (int i = 0; i < 4; ++i) {
+        series[i].slices = i == 1 ? 10 : 20;
+        series[i].seriesNumber = i + 1;
+        series[i].studyUid = series[0].studyUid;
+        series[i].frameOfReferenceUid = series[0].frameOfReferenceUid;
+    }
+    series[2].origin = series[0].position(0, 0, 5);
+    series[3].origin = series[0].position(0, 0, 19);
+    series[3].sliceDistance = -3;
+    for (const Phantom& one : series) Import(one);
+    Open({Row(series[0].studyUid), Study("Next^Patient", {"A"})});
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    const auto level = [&](int view) {
+        return views[view]->DicomData().ImagePosPat.section('\\', 2).toDouble();
+    };
+    const auto areTogether = [&](int image) {
+        const double z = series[0].position(0, 0, image)[2];
+        return Until([&] {
+            return level(0) == z && level(1) == std::min(z, series[1].position(0, 0, 9)[2]) &&
+                   level(2) == std::max(z, series[2].origin[2]) && level(3) == z;
+        });
+    };
+    const std::function<void()> changes[] = {
+        [&] {
+            Parts().display.ShowStudy(1);
+            Parts().display.ShowStudy(0);
+        },
+        [&] {
+            Parts().sideBar.SetToolbarMode(4);
+            Parts().sideBar.SetToolbarMode(0);
+        },
+        [&] { Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[0])); },
+        [&] {
+            DoubleClick(views[0], {50, 50});
+            Parts().steps.Jump(views[0], 15);
+            DoubleClick(views[0], {50, 50});
+        }};
+    for (const auto& change : changes) {
+        Parts().steps.Jump(views[0], 12);
+        ASSERT_TRUE(areTogether(12));
+        change();
+        EXPECT_TRUE(areTogether(views[0]->LoadedImageNumber())) << &change - changes;
+        ASSERT_TRUE(Painted());
+        QTest::qWait(100);  // they are coupled soon after their pictures have come
+        Parts().steps.Jump(views[0], 3);
+        EXPECT_TRUE(areTogether(3)) << &change - changes << ' ' << views[1]->LoadedImageNumber();
+    }
+}
+
 TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {
     Settings().AutoTileViews = true;
     Open({Study("First^Patient", {"A"}), Study("Second^Patient", {"B", "C", "D", "E"})});

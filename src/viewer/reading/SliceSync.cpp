@@ -29,10 +29,16 @@ LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
-    // When a coupled view gets another series, all views are coupled at their present images, so that none
-    // jumps.
-    connect(&placement, &SeriesPlacement::SeriesShown, this, [this](const TdView* view) {
-        if (view->Synchronize()) UpdateSyncFrameDistances();
+    // A series that comes into a coupled view goes to the level of the others, and none of them jumps. With
+    // "Bind" it begins with its first image.
+    connect(&placement, &SeriesPlacement::SeriesShown, this, [this, &imageSteps](TdView* view) {
+        if (!view->Synchronize()) return;
+        UpdateSyncFrameDistances();
+        if (!imageSteps.ThroughSeries && view->LoadedImageNumber() == 0) goToLevel({view});
+    });
+    // Views that were hidden while another one went on follow it when they are back.
+    connect(&views, &ViewPool::GridChanged, this, [this] {
+        if (m_moved) follow(m_moved);
     });
     connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
     connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
@@ -41,51 +47,50 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
 void SliceSync::CoupleAll() {
     for (TdView* view : m_views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
     UpdateSyncFrameDistances();
+    goToLevel({});
 }
 
 void SliceSync::CoupleAtOneLevel() {
-    constexpr int attempts = 500;
     CoupleAll();
-    goToOneLevel(attempts);
+    goToLevel(m_views.VisibleViews());
 }
 
-void SliceSync::goToOneLevel(int attempts) {
+// Moves these views to the level of the others, or of the first one, and couples all anew. Waits for the
+// pictures, since only they tell whether two views show the same body.
+void SliceSync::goToLevel(const QList<TdView*>& moving) {
     constexpr int pause = 20;  // ms
-    const QList<TdView*> views = m_views.VisibleViews();
-    const auto isComing = [](const TdView* view) {
-        return view->Synchronize() && (!view->HasImage() || view->IsLoading());
-    };
-    if (attempts > 0 && std::any_of(views.begin(), views.end(), isComing))
-        return QTimer::singleShot(pause, this, [this, attempts] { goToOneLevel(attempts - 1); });
-    const auto planeOf = [this](const TdView* view) {
-        return planeAt(*m_studies.Planes(m_placement.PlaceOf(view)), view->LoadedImageNumber());
-    };
-    QList<const TdView*> leading;
-    QHash<const TdView*, Vec3> levels;
-    for (TdView* view : views) {
-        const QString space = view->DicomData().FrameOfRefUID;
-        const FramePlane plane = planeOf(view);
-        if (!view->Synchronize() || space.isEmpty() || !plane.valid) continue;
-        const auto first = std::find_if(leading.cbegin(), leading.cend(), [&](const TdView* one) {
-            return one->DicomData().FrameOfRefUID == space && AreComparable(planeOf(one), plane);
-        });
-        if (first == leading.cend()) {
-            leading << view;
-            continue;
-        }
-        const Vec3 level = withMiddle(planeOf(*first), **first).middle;
-        if (const auto nearest = SliceNearestTo(level, *m_studies.Planes(m_placement.PlaceOf(view))))
-            m_placement.ShowSeriesImage(view, nearest->index);
-        levels.insert(view, level);
-    }
+    QList<TdView*> leading = m_views.VisibleViews();
+    if (std::any_of(leading.begin(), leading.end(),
+                    [](const TdView* view) { return view->Synchronize() && view->IsLoading(); }))
+        return QTimer::singleShot(pause, this, [this, moving] { goToLevel(moving); });
     UpdateSyncFrameDistances();
-    // A series without a slice at the common level counts as being there. So it goes along as soon as the
-    // others reach it.
-    for (auto level = levels.cbegin(); level != levels.cend(); ++level) {
-        FramePlane& plane = m_places[level.key()].plane;
-        const Vec3 normal = NormalOf(plane);
-        plane.position = plane.position + normal * (*level - plane.position).dot(normal);
+    leading.removeIf([&](TdView* view) { return moving.contains(view); });
+    for (TdView* view : moving) {
+        takePlace(view, view->LoadedImageNumber());
+        const auto level = levelOf(leading, view);
+        leading << view;
+        const auto slice = level ? SliceNearestTo(*level, *planesOf(view)) : std::nullopt;
+        if (slice && m_placement.ShowSeriesImage(view, slice->index)) takePlace(view, slice->index);
     }
+    if (!moving.isEmpty()) UpdateSyncFrameDistances();
+}
+
+// The place at which the first of the others is coupled that shows the same body in comparable planes.
+std::optional<Vec3> SliceSync::levelOf(const QList<TdView*>& others, const TdView* view) const {
+    const QString& space = view->DicomData().FrameOfRefUID;
+    const FramePlane plane = m_places.value(view).plane;
+    if (!view->Synchronize() || space.isEmpty() || !plane.valid) return std::nullopt;
+    for (const TdView* other : others) {
+        const FramePlane leading = m_places.value(other).plane;
+        if (other != view && other->Synchronize() && other->DicomData().FrameOfRefUID == space &&
+            leading.valid && AreComparable(leading, plane))
+            return withMiddle(leading, *other).middle;
+    }
+    return std::nullopt;
+}
+
+std::shared_ptr<const SlicePlanes> SliceSync::planesOf(const TdView* view) const {
+    return m_studies.Planes(m_placement.PlaceOf(view));
 }
 
 void SliceSync::ReleaseAll() {
@@ -106,11 +111,26 @@ void SliceSync::Toggle(TdView* view) {
 }
 
 void SliceSync::UpdateSyncFrameDistances() {
-    for (TdView* view : m_views.VisibleViews()) takePlace(view, view->LoadedImageNumber());
+    const QList<TdView*> views = m_views.VisibleViews();
+    for (TdView* view : views) takePlace(view, view->LoadedImageNumber());
+    // A series that ends before the level of another one counts as being there, so that it goes along as soon
+    // as the others reach it.
+    for (const TdView* view : views)
+        for (TdView* other : views) {
+            const auto level = levelOf({other}, view);
+            const auto nearest = level ? SliceNearestTo(*level, *planesOf(view)) : std::nullopt;
+            auto& [plane, step, picture] = m_places[view];
+            if (!nearest || nearest->index != view->LoadedImageNumber() ||
+                nearest->distance <= std::abs(step.distance) / 2)
+                continue;
+            const Vec3 normal = NormalOf(plane);
+            plane.position = plane.position + normal * (*level - plane.position).dot(normal);
+            break;
+        }
 }
 
 void SliceSync::takePlace(TdView* view, int image) {
-    const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+    const auto planes = planesOf(view);
     const SliceStep step = StepAt(*planes, image);
     const QList<SeriesEntry> images = view->Files() ? view->Files()->entries : QList<SeriesEntry>();
     m_places.insert(view, {planeAt(*planes, image), step, FrameKey::parse(images.value(image).key)});
@@ -131,6 +151,7 @@ void SliceSync::keepPlaces() {
 
 void SliceSync::follow(TdView* moved) {
     if (!moved->Synchronize()) return;
+    m_moved = moved;
     const auto isFilm = [this](const TdView* view) { return !m_places.value(view).plane.valid; };
     const bool plays = moved->FCineModeActive && isFilm(moved);
     for (TdView* view : m_views.VisibleViews()) {
@@ -159,9 +180,9 @@ int SliceSync::imageInTime(const TdView* view, const TdView* film) {
 
 std::optional<int> SliceSync::imageFor(const TdView* view, const TdView* moved) const {
     const Place leading = m_places.value(moved), followed = m_places.value(view);
-    const FramePlane now = planeAt(*m_studies.Planes(m_placement.PlaceOf(moved)), moved->LoadedImageNumber());
+    const FramePlane now = planeAt(*planesOf(moved), moved->LoadedImageNumber());
     if (leading.plane.valid && now.valid && followed.plane.valid) {
-        const auto slices = m_studies.Planes(m_placement.PlaceOf(view));
+        const auto slices = planesOf(view);
         const LeadingSlice from = withMiddle(leading.plane, *moved), to = withMiddle(now, *moved);
         const QString& space = moved->DicomData().FrameOfRefUID;
         if (!space.isEmpty() && view->DicomData().FrameOfRefUID == space)

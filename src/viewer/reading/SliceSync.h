@@ -13,10 +13,11 @@ class TdView;
 class ViewPool;
 
 /// Moves synchronised views together by millimetres. In one frame of reference they keep the distance that
-/// they had when they were coupled; otherwise one goes as far as the other. Without positions they move by
-/// the distance between their slices, or image by image. Views whose planes are not comparable do not move
-/// each other. While a film without positions plays, other such films play at their own speed and begin again
-/// at their end. TdView::Synchronize marks a coupled view.
+/// they had when they were coupled, but a series that ends before the level of the others waits there until
+/// they reach it. In different frames one goes as far as the other. Without positions they move by the
+/// distance between their slices, or image by image. Views whose planes are not comparable do not move each
+/// other. While a film without positions plays, other such films play at their own speed and begin again at
+/// their end. TdView::Synchronize marks a coupled view.
 class SliceSync : public QObject {
     Q_OBJECT
 public:
@@ -34,7 +35,9 @@ public:
     void UpdateSyncFrameDistances();
 
 private:
-    void goToOneLevel(int attempts);
+    void goToLevel(const QList<TdView*>& moving);
+    std::optional<Vec3> levelOf(const QList<TdView*>& others, const TdView* view) const;
+    std::shared_ptr<const SlicePlanes> planesOf(const TdView* view) const;
     void takePlace(TdView* view, int image);
     void keepPlaces();
     void follow(TdView* moved);
@@ -51,6 +54,7 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
+    TdView* m_moved = nullptr;  ///< the coupled view that has moved last
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
