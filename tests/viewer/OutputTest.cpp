@@ -164,6 +164,30 @@ TEST_F(Output, CapturesJoinTheirOwnStudy) {
     EXPECT_EQ(Archive::Instance().SeriesOf(ida.StudyInstanceUID).size(), 2);
 }
 
+TEST_F(Output, CapturesOfTurnedRadiographsHaveTheLettersOfTheView) {
+    const struct {
+        const char* orientation;
+        int degrees;
+        const char* expected;
+    } cases[] = {{"L\\F", 90, "H\\L"},    {"A\\F", 270, "F\\P"}, {"L\\F", 45, ""}, {"", 90, ""},
+                 {"L\\DI", 270, "DI\\M"}, {"L\\DI", 90, ""}};  // "PR\L" would be read as a person's
+    for (const auto& [orientation, degrees, expected] : cases) {
+        const Phantom radiograph(Phantom::Radiograph);
+        const QString file = radiograph.write(installation.path(radiograph.seriesUid)).first();
+        output("dcmodify", {"-nb", "-i", QStringLiteral("(0020,0020)=") + orientation, file});
+        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+        Open({Row(radiograph.studyUid)});
+        Parts().active.View()->Display().SetImageRotationAngle(degrees);
+        const QStringList before = Parts().created.Files();
+        Run("SecCapBtn");
+        ASSERT_TRUE(Until([&] { return Parts().created.Files().size() > before.size(); }));
+        for (const QString& capture : Parts().created.Files()) {
+            if (before.contains(capture)) continue;
+            EXPECT_EQ(TdcmHdrObj(capture).ReadTagValue({0x0020, 0x0020}), expected) << orientation << degrees;
+        }
+    }
+}
+
 TEST_F(Output, ANewCaptureSeriesTakesNoNumberThatIsInUse) {
     const TStudyInfo study = Series("Holm^Ida", 2);
     Open({study});

@@ -56,9 +56,17 @@ bool isLossy(const ViewState& state) {
 // Patient Orientation of the picture. Tiles have none, since each can be turned in another way.
 QString orientationOf(ViewState state) {
     if (!state.tiles.empty()) return {};
+    const auto letters = [&state] {
+        return GeometryOf(state, state.client).edgeLetters(state.data.PatientOrient);
+    };
+    const auto shown = letters();
     state.angle += 180;  // brings the letters of the right and lower edge to the left and upper one
-    const auto [right, below] = GeometryOf(state, state.client).edgeLetters(state.data.PatientOrient);
-    return right.isEmpty() || below.isEmpty() ? QString() : right + '\\' + below;
+    const auto [right, below] = letters();
+    const QString orientation = right + '\\' + below;
+    // "PR\L" of a paw would be read as directions of a person.
+    const bool isClear =
+        !right.isEmpty() && !below.isEmpty() && ViewGeometry().edgeLetters(orientation) == shown;
+    return isClear ? orientation : QString();
 }
 
 // Whether the picture has coloured drawings. All measurements except shutters are drawn in colour.
