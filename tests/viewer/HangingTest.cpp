@@ -802,6 +802,13 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
             DoubleClick(views[0], {50, 50});
             Parts().steps.Jump(views[0], 15);
             DoubleClick(views[0], {50, 50});
+        },
+        [&] {
+            DoubleClick(views[3], {50, 50});
+            Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[2]));
+            Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[0]));
+            EXPECT_TRUE(Until([&] { return views[3]->LoadedImageNumber() == 12; }));
+            DoubleClick(views[3], {50, 50});
         }};
     for (const auto& change : changes) {
         Parts().steps.Jump(views[0], 12);

@@ -36,10 +36,6 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
         UpdateSyncFrameDistances();
         if (!imageSteps.ThroughSeries && view->LoadedImageNumber() == 0) goToLevel({view});
     });
-    // Views that were hidden while another one went on follow it when they are back.
-    connect(&views, &ViewPool::GridChanged, this, [this] {
-        if (m_moved) follow(m_moved);
-    });
     connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
     connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
 }
@@ -55,35 +51,43 @@ void SliceSync::CoupleAtOneLevel() {
     goToLevel(m_views.VisibleViews());
 }
 
+// All coupled views. Those that an enlarged one hides go along, so that they are at its level when they are
+// back.
+QList<TdView*> SliceSync::coupled() const {
+    QList<TdView*> views = m_views.Views();
+    views.removeIf([](const TdView* view) { return !view->Synchronize(); });
+    return views;
+}
+
 // Moves these views to the level of the others, or of the first one, and couples all anew. Waits for the
 // pictures, since only they tell whether two views show the same body.
 void SliceSync::goToLevel(const QList<TdView*>& moving) {
     constexpr int pause = 20;  // ms
-    QList<TdView*> leading = m_views.VisibleViews();
-    if (std::any_of(leading.begin(), leading.end(),
-                    [](const TdView* view) { return view->Synchronize() && view->IsLoading(); }))
+    const QList<TdView*> views = coupled();
+    if (std::any_of(views.begin(), views.end(), std::mem_fn(&TdView::IsLoading)))
         return QTimer::singleShot(pause, this, [this, moving] { goToLevel(moving); });
     UpdateSyncFrameDistances();
-    leading.removeIf([&](TdView* view) { return moving.contains(view); });
-    for (TdView* view : moving) {
+    QList<TdView*> leading, following;
+    for (TdView* view : views) (moving.contains(view) ? following : leading) << view;
+    for (TdView* view : following) {
         takePlace(view, view->LoadedImageNumber());
         const auto level = levelOf(leading, view);
         leading << view;
         const auto slice = level ? SliceNearestTo(*level, *planesOf(view)) : std::nullopt;
         if (slice && m_placement.ShowSeriesImage(view, slice->index)) takePlace(view, slice->index);
     }
-    if (!moving.isEmpty()) UpdateSyncFrameDistances();
+    if (!following.isEmpty()) UpdateSyncFrameDistances();
 }
 
 // The place at which the first of the others is coupled that shows the same body in comparable planes.
 std::optional<Vec3> SliceSync::levelOf(const QList<TdView*>& others, const TdView* view) const {
     const QString& space = view->DicomData().FrameOfRefUID;
     const FramePlane plane = m_places.value(view).plane;
-    if (!view->Synchronize() || space.isEmpty() || !plane.valid) return std::nullopt;
+    if (space.isEmpty() || !plane.valid) return std::nullopt;
     for (const TdView* other : others) {
         const FramePlane leading = m_places.value(other).plane;
-        if (other != view && other->Synchronize() && other->DicomData().FrameOfRefUID == space &&
-            leading.valid && AreComparable(leading, plane))
+        if (other != view && other->DicomData().FrameOfRefUID == space && leading.valid &&
+            AreComparable(leading, plane))
             return withMiddle(leading, *other).middle;
     }
     return std::nullopt;
@@ -111,7 +115,7 @@ void SliceSync::Toggle(TdView* view) {
 }
 
 void SliceSync::UpdateSyncFrameDistances() {
-    const QList<TdView*> views = m_views.VisibleViews();
+    const QList<TdView*> views = coupled();
     for (TdView* view : views) takePlace(view, view->LoadedImageNumber());
     // A series that ends before the level of another one counts as being there, so that it goes along as soon
     // as the others reach it.
@@ -140,8 +144,7 @@ void SliceSync::takePlace(TdView* view, int image) {
 
 // Finds the coupled pictures again. Their numbers change when images arrive or are sorted anew.
 void SliceSync::keepPlaces() {
-    for (TdView* view : m_views.VisibleViews()) {
-        if (!view->Synchronize()) continue;
+    for (TdView* view : coupled()) {
         const Place before = m_places.value(view);
         const int image = view->Files() ? view->Files()->indexOf(before.picture) : -1;
         takePlace(view, image < 0 ? view->LoadedImageNumber() : image);
@@ -151,11 +154,10 @@ void SliceSync::keepPlaces() {
 
 void SliceSync::follow(TdView* moved) {
     if (!moved->Synchronize()) return;
-    m_moved = moved;
     const auto isFilm = [this](const TdView* view) { return !m_places.value(view).plane.valid; };
     const bool plays = moved->FCineModeActive && isFilm(moved);
-    for (TdView* view : m_views.VisibleViews()) {
-        if (view == moved || !view->Synchronize() || !view->Files()) continue;
+    for (TdView* view : coupled()) {
+        if (view == moved || !view->Files()) continue;
         const std::optional<int> image =
             plays && isFilm(view) ? imageInTime(view, moved) : imageFor(view, moved);
         if (image && *image != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, *image);

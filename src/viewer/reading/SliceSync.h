@@ -35,6 +35,7 @@ public:
     void UpdateSyncFrameDistances();
 
 private:
+    QList<TdView*> coupled() const;
     void goToLevel(const QList<TdView*>& moving);
     std::optional<Vec3> levelOf(const QList<TdView*>& others, const TdView* view) const;
     std::shared_ptr<const SlicePlanes> planesOf(const TdView* view) const;
@@ -54,7 +55,6 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
-    TdView* m_moved = nullptr;  ///< the coupled view that has moved last
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
