@@ -27,8 +27,8 @@ public:
     /// explains that, the user is told, and `then` is called only after he has the stored images renamed.
     /// Call before studies of archives are fetched or handed on; MakeLocal and MakeWhole do so themselves.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
-    /// Gives stored studies the patients that these rows of archives name. False when something stays as it
-    /// is; the user is told why. Set by ProvideWork.
+    /// Gives stored studies the patients that these rows of archives name, or what was made here those of
+    /// rows of the database. False when something stays as it is; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
 
     /// Brings the studies into the local database and hands their rows there to `then`. The user is told

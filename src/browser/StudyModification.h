@@ -17,8 +17,7 @@ public:
 
     void Modify();
     void Merge();
-    /// Gives the stored images the patients that these rows of archives name. `clearsViewer`: the viewer is
-    /// about to show other studies. False when something stays as it is; the user knows why.
+    /// LocalStudies::RenameStored. `clearsViewer`: the viewer is about to show other studies.
     bool RenameStored(const TArrStudyInfo& rows, bool clearsViewer);
     bool IsWorking() const;
 

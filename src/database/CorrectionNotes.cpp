@@ -292,6 +292,7 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
         if (!files.hasNext() || !THeaderClass().ReadObjectHeader(files.next(), stored) ||
             !isOthers(study.Patient(), stored.Patient()))
             continue;
+        if (madeHere) return stored;
         try {
             // The entries of all series count, since any series can have joined the study later.
             const PatientIdentity patient{DisplayNameToPN(study.PatientName), study.PatientID, {}};

@@ -47,8 +47,9 @@ QStringList filesOf(const ModificationOrder& order, const ImageBox& box) {
     QSet<QString> seriesOfStates;
     for (const QString& state : box.presentationStates(order.studyUid)) {
         const TdcmHdrObj header(state);
-        seriesOfStates << header.ReadTagValue(Tag::SeriesInstanceUID);
-        if (SpeaksOfOrder(header, order)) states << state;
+        const QString series = header.ReadTagValue(Tag::SeriesInstanceUID);
+        seriesOfStates << series;
+        if (SpeaksOfOrder(header, order) || order.series.contains(series)) states << state;
     }
     QDirIterator images(box.studyFolder(order.studyUid), {"*.dcm"}, QDir::Files,
                         QDirIterator::Subdirectories);

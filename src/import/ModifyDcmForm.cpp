@@ -423,15 +423,25 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
 // archive knows them by these.
 bool TModifyDcmForm::GiveTo(const TStudyInfo& row) {
     LoadStudy(row);
+    const bool isOfArchive = !row.ServerIP.isEmpty();
     const std::pair<TTagArray, QString> values[] = {{Tag::PatientName, DisplayNameToPN(row.PatientName)},
                                                     {Tag::PatientID, row.PatientID},
                                                     {Tag::PatientsBirthDate, FormatDicomDate(row.PatientBD)},
                                                     {Tag::PatientsSex, row.PatientSex},
                                                     {Tag::AccessionNumber, row.AccessionNumber}};
     for (const auto& [tag, text] : values)
-        if (!text.isEmpty()) m_studyValues->SetValue(tag, text);
+        if (!isOfArchive || !text.isEmpty()) m_studyValues->SetValue(tag, text);
     ModificationOrder order = MakeOrder();
     order.makeNewUids = false;
+    if (!isOfArchive) {
+        order.elements.clear();
+        for (const Attribute& value : m_studyValues->Rows())
+            if (value.rule != Rule::Uid)
+                order.elements << ModifiedElement{value.tag, value.name, dicomText(value)};
+        // What the device sends stays as it is, since the device can correct the patient again.
+        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(row.StudyInstanceUID))
+            if (IsOwnUID(series.SerInstUID)) order.series << series.SerInstUID;
+    }
     connect(m_run, &ModificationRun::Finished, this, [this] {
         if (!m_isWorking && isVisible()) reject();  // the correction has failed, or the user has given it up
     });

@@ -29,7 +29,8 @@ public:
     void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
     void SetTargetStudyForMerge(const TStudyInfo& Study);
     /// Instead of ShowModal: gives the stored study to the patient whom an archive names, while the window
-    /// shows the progress. False when nothing was changed; the user knows why.
+    /// shows the progress. With a row of the database, only what was made here is given to its patient. False
+    /// when nothing was changed; the user knows why.
     bool GiveTo(const TStudyInfo& row);
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);

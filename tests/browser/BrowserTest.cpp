@@ -39,11 +39,13 @@
 #include "core/Config.h"
 #include "core/Files.h"
 #include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/DatabaseFile.h"
 #include "database/DatabaseWatch.h"
 #include "database/ImportFileToDatabase.h"
 #include "database/PartialStudies.h"
 #include "database/ReceivedStudies.h"
+#include "database/Registration.h"
 #include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmDirObj.h"
@@ -519,6 +521,13 @@ TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
         for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
             EXPECT_EQ(PatientIdentity::Of(TdcmHdrObj(image.ImgFilename)).name, "Holm^Ida");
+
+    // The device takes its correction back.
+    for (const QString& file : phantom.write(installation.path("again")))
+        EnterRows(*PlaceFile(file, {Archive::Instance().Box().folder(), false, false, {phantom.studyUid}}));
+    const TStudyInfo row = Archive::Instance().Row(phantom.studyUid).value();
+    EXPECT_EQ(row.PatientID, "77");
+    EXPECT_TRUE(CorrectionNotes::Here().StoredAsOther(row, phantom.studyUid, true)) << "the report, again";
 }
 
 TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {

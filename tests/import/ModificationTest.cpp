@@ -176,6 +176,16 @@ TEST_F(Modification, ANewNameReachesFilesRowsAndStates) {
     EXPECT_EQ(Archive::Instance().Row(first.studyUid)->PatientID, "77");
 }
 
+TEST_F(Modification, FindingsAreRenamedWithoutTheirImages) {
+    ModificationOrder ofState = order("Berg^Ole");
+    ofState.series = {first.seriesUid + ".9"};
+    ASSERT_EQ(modify(ofState).first, ModificationRun::Done);
+    for (const auto& [object, file] : objects().asKeyValueRange())
+        EXPECT_EQ(TdcmHdrObj(file).ReadTagValue(Tag::PatientName) == "Berg^Ole",
+                  object.startsWith(first.seriesUid + ".99"))
+            << qPrintable(object);
+}
+
 // A power cut could lose a copy that is not flushed after its original has been deleted.
 TEST_F(Modification, OriginalsStayWhenACopyCannotBeFlushed) {
     const QMap<QString, QString> before = objects();
