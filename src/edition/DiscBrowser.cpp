@@ -46,7 +46,7 @@ void hideStoring(TViewerForm& viewer) {
 // Moves the folder page into the patients' panel at the left, and folds it.
 void foldFolders(TStudyBrowserForm& browser) {
     const BrowserParts& parts = browser.Parts();
-    parts.mask->parentWidget()->hide();
+    parts.pages->parentWidget()->hide();  // also has the search mask
     parts.pages->ShowPage(BrowserPage::Filesystem);
     parts.pages->tabBar()->hide();
     parts.pages->setMaximumWidth(QWIDGETSIZE_MAX);
