@@ -173,7 +173,7 @@ private:
             return;
         m_connection.LoadSeriesFromDB(m_study.StudyInstanceUID);
         const bool isRead = std::exchange(m_arrivals, arrivals) != arrivals;
-        if (isRead) learnSequences();
+        learnSequences();  // the cache forgets them with each row that was replaced
         m_ownChanges = m_connection.OwnChanges();
         m_dataVersion = others;
         const bool isSwitched = std::exchange(m_splits, splits) != splits;

@@ -220,6 +220,10 @@ TEST(Splitting, AWindowLearnsOfItFromAWorker) {
     EXPECT_GT(source->Revision(), before);
     EXPECT_EQ(sequences(), 2);
     EXPECT_TRUE(FromDatabase(study)->Series().at(0).sequences == 2) << "the next window knows it at once";
+    archive.enter(TestArchive::object(1, 2, 1));
+    EXPECT_EQ(sequences(), 2);
+    ASSERT_TRUE(ReplaceRows({TestArchive::sopUid(1, 2, 1)}, {}));
+    EXPECT_EQ(sequences(), 2) << "an object beside was replaced";
 }
 
 TEST(Splitting, IndexFollowsItsSeries) {
