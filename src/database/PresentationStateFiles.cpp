@@ -66,6 +66,13 @@ QString PresentationStateFiles::describe(const TdcmHdrObj& header,
         .arg(maker.isEmpty() ? QStringLiteral("an unknown maker") : maker, series.join(", "));
 }
 
+QStringList PresentationStateFiles::replacedBy(const QStringList& stateFiles) {
+    QStringList uids;
+    for (const QString& file : stateFiles)
+        uids += TdcmHdrObj(file).ReadTagValue(replacedStates).split('\\', Qt::SkipEmptyParts);
+    return uids;
+}
+
 bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString& fileName) {
     try {
         const TdcmHdrObj state(fileName);

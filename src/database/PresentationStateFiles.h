@@ -1,7 +1,9 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <functional>
+
+#include "core/Tags.h"
 
 class TdcmHdrObj;
 
@@ -17,6 +19,12 @@ bool isOwn(const TdcmHdrObj& header);
 /// A description for people, such as "presentation state of MAKER for series 1.2.3".
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
+
+/// Names the states whose values a state has taken over. They stay in the database, since archives that have
+/// them would send them again. But they are left out of all that leaves, as their findings may be corrected.
+inline constexpr TTagArray replacedStates{0x0071, 0x1050};
+/// The UIDs of the states that these ones have replaced.
+QStringList replacedBy(const QStringList& stateFiles);
 
 /// Copies the file into the study folder, unless its copy there is as new. When a state of another series has
 /// the same file name, the copy gets a free one. False when another program wrote the state, or when copying

@@ -7,6 +7,7 @@
 #include "codec/FileStructure.h"
 #include "core/FolderContents.h"
 #include "database/Archive.h"
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "picture/StudyCaption.h"
@@ -36,9 +37,13 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
         for (const auto text : {&TStudyInfo::PatientName, &TStudyInfo::PatientID, &TStudyInfo::PatientBD,
                                 &TStudyInfo::PatientSex, &TStudyInfo::StudyDescription})
             study.*text = (*row).*text;
+    const QStringList replaced =
+        PresentationStateFiles::replacedBy(archive.Box().presentationStates(ticked.StudyInstanceUID));
     for (TSeriesInfo series : isStored ? archive.SeriesOf(ticked.StudyInstanceUID) : ticked.Series) {
         if (!isTicked(ticked, series.SerInstUID)) continue;
         if (isStored) series.Images = archive.ImagesOf(ticked.StudyInstanceUID, series.SerInstUID);
+        const auto isReplaced = [&](const auto& image) { return replaced.contains(image.SopInstUID); };
+        if (series.Images.removeIf(isReplaced) > 0 && series.Images.isEmpty()) continue;
         study.Series << series;
     }
     if (ticked.Checked == TriStateCheck::Mix)
@@ -114,7 +119,7 @@ bool CopyForReaders(QFile& file, const QString& copy) {
 }
 
 QStringList UnlistedFiles(const TSeriesInfo& series) {
-    if (series.Images.isEmpty()) return {};
+    if (series.Images.isEmpty() || series.SerModality == "PR") return {};
     QSet<QString> listed;
     for (const TImageInfo& image : series.Images) listed << QFileInfo(image.ImgFilename).fileName();
     QStringList files;

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 
 #include "database/ImageBox.h"
+#include "database/PresentationStateFiles.h"
 
 void SendRun::Work() {
     const TArrStudyInfo& rows = m_job.StudyInfoArray();
@@ -52,6 +53,10 @@ QStringList SendRun::ImagesOf(const TStudyInfo& row, const QString& folder) {
     if (files.isEmpty())
         Fail("store failed for " + LogName(row),
              {row.StudyInstanceUID, DisplayName(row), "There are no images of it in the local database"});
+    const QStringList replaced = PresentationStateFiles::replacedBy(
+        ImageBox(m_job.DatabasePath).presentationStates(row.StudyInstanceUID));
+    files.removeIf(
+        [&](const QString& file) { return replaced.contains(QFileInfo(file).completeBaseName()); });
     return files;
 }
 

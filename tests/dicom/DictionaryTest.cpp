@@ -11,7 +11,7 @@
 
 TEST(Dictionary, HasEveryEntryOnceAndInOrder) {
     const auto entries = DictionaryEntries();
-    EXPECT_EQ(entries.size(), 2156u);
+    EXPECT_EQ(entries.size(), 2157u);
     const std::set<std::string> openVrs{"xs", "ox", "na"};
     std::set<int> groups;
     for (const DictionaryEntry& entry : entries) {

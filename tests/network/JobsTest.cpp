@@ -5,6 +5,8 @@
 #include "core/Config.h"
 #include "database/Archive.h"
 #include "database/PartialStudies.h"
+#include "database/PresentationStateFiles.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/Uids.h"
 #include "network/DcmNetThreadHandler.h"
 #include "network/StudyComparison.h"
@@ -493,6 +495,26 @@ TEST_F(JobsTest, WhatIsMissingOrCutOffFailsByItsName) {
         EXPECT_EQ(named.filter(QFileInfo(files[1]).fileName()).filter("No such file").size(), 1);
         EXPECT_EQ(named.filter(QFileInfo(files[3]).fileName()).filter("cut off").size(), 1);
     }
+}
+
+// Archives keep and return the former findings, so these stay in the image box.
+TEST_F(JobsTest, FormerFindingsDoNotLeaveAgain) {
+    const FreePort targetPort;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, Path("received"), targetPort);
+    const Phantom ct(Phantom::CT);
+    const QString study = Path("box/") + ct.studyUid + '/';
+    const QStringList files = ct.write(study + ct.seriesUid);
+    TdcmHdrObj state(files[0]);
+    state.AddTag(PresentationStateFiles::replacedStates, "IM0002\\IM0004");
+    ASSERT_TRUE(state.SaveAsDicom(study + "PS0.pre"));
+    const Job job = MakeJob(TDCMNetThrdClass::Send, target.port());
+    job->DatabasePath = Path("box/");
+    job->ListedFiles = files;
+    job->SetStudyInfoArray({Row(ct.studyUid, 1)});
+    queue.Add(job);
+    ASSERT_TRUE(WaitForEnd(job));
+    EXPECT_TRUE(job->Success());
+    EXPECT_EQ(QDir(Path("received")).entryList({"CT.*"}).size(), 3);
 }
 
 TEST_F(JobsTest, TheEndOfTheProgramStopsAllAndTellsNobody) {

@@ -7,6 +7,7 @@
 #include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "exchange/StudyFiles.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
 #include "picture/RenderView.h"
@@ -42,9 +43,8 @@ protected:
     using Leaving = QList<QList<int>>;
     static Leaving RowsLeaving(const Phantom& series) {
         Leaving rows;
-        const Archive& archive = Archive::Instance();
-        for (const TSeriesInfo& states : archive.SeriesOf(series.studyUid))
-            for (const TImageInfo& object : archive.ImagesOf(series.studyUid, states.SerInstUID))
+        for (const TSeriesInfo& states : WithObjects(*Archive::Instance().Row(series.studyUid)).Series)
+            for (const TImageInfo& object : states.Images)
                 if (states.SerModality == "PR") rows << RowsOf(TdcmPRObj(object.ImgFilename).Measurements());
         return rows;
     }

@@ -23,6 +23,7 @@
 #include "dicom/DcmDirObj.h"
 #include "dicom/DcmPDFObj.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
 #include "dicom/Transcoding.h"
 #include "exchange/Pictures.h"
 #include "exchange/StudyFiles.h"
@@ -80,6 +81,10 @@ int lastStudyOf(const QString& root) {
 QStringList statesOf(const TStudyInfo& study) {
     QStringList files = Archive::Instance().Box().presentationStates(study.StudyInstanceUID);
     const bool hasOwn = !files.isEmpty();
+    const QStringList replaced = PresentationStateFiles::replacedBy(files);
+    files.removeIf([&](const QString& file) {
+        return replaced.contains(TdcmHdrObj(file).ReadTagValue(Tag::SOPInstanceUID));
+    });
     for (const TSeriesInfo& series : study.Series)
         for (const TImageInfo& image : series.Images)
             if (series.SerModality == "PR" &&

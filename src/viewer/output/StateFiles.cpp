@@ -6,6 +6,7 @@
 
 #include "core/Error.h"
 #include "core/Logger.h"
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/Tags.h"
@@ -22,7 +23,8 @@ struct StoredStates {
     // The numbers in use. Each has the series to which its state refers or, when the state does not hold all
     // groups of values, an empty list.
     QHash<int, QStringList> numbers;
-    QHash<int, QString> objects;  // the states' files in the image box, by number
+    // UIDs of the states that refer to one series alone, and of those that they have replaced, by series.
+    QHash<QString, QStringList> former;
     QDateTime newest;
     QString seriesUid;           // the series in which the states are stored
     TprivatePRContainer merged;  // all states together, by series
@@ -39,12 +41,18 @@ struct StoredStates {
                 TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
+            if (const QStringList shown = state.ReferencedSeries(); shown.size() == 1) {
+                QStringList& uids = former[shown.first()];
+                uids += PresentationStateFiles::replacedBy({file});
+                // A state that has findings on images that are not here now is still wanted.
+                if (std::ranges::all_of(state.Measurements(), [&](const MeasurementEntry& finding) {
+                        return QFileInfo::exists(box.imageFile(study, shown.first(), finding.sopUid));
+                    }))
+                    uids += state.Dataset->ReadTagValue(Tag::SOPInstanceUID);
+            }
             // After a study was divided, the states' series may be in the other half.
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
-            if (!QFileInfo::exists(box.seriesFolder(study, series))) continue;
-            seriesUid = series;
-            objects[state.Number] =
-                box.imageFile(study, series, state.Dataset->ReadTagValue(Tag::SOPInstanceUID));
+            if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
         }
         if (seriesUid.isEmpty()) seriesUid = GenerateUID(3);
         int scope = 0;
@@ -87,16 +95,11 @@ std::unique_ptr<TdcmPRObj> merge(StateFile& file, const TdcmPRObj* stored) {
 }
 
 void write(StateFile& file, StoredStates& stored, const QString& path, const StateFileOptions& options) {
-    const TdcmPRObj* former = stored.merged.GetPRObj(file.seriesUid);
-    file.state = merge(file, former);
+    file.state = merge(file, stored.merged.GetPRObj(file.seriesUid));
     TdcmPRObj& state = *file.state;
     state.Number = stored.NumberFor(file);
     stored.numbers[state.Number] =
         state.Carries() == PRGroup::All ? QStringList(file.seriesUid) : QStringList();
-    // The former object stays when it has findings on images that are not here now.
-    const auto isHere = [&](const auto& finding) { return state.isReferringSOPInstance(finding.sopUid); };
-    if (former && std::ranges::all_of(former->Measurements(), isHere))
-        file.replaced = stored.objects.value(state.Number);
     state.LaterThan = stored.newest;
 
     // Patient and study come from an image file, since the study may have been corrected after it was opened.
@@ -107,6 +110,10 @@ void write(StateFile& file, StoredStates& stored, const QString& path, const Sta
     state.UpdateSOPInstanceUID(GenerateUID(4));
     state.AddPrivateFilename(file.Name());
     state.AddVersionNumber(options.version);
+    QStringList& former = stored.former[file.seriesUid];
+    former.removeDuplicates();
+    if (state.Carries() == PRGroup::All)
+        state.Dataset->AddTag(PresentationStateFiles::replacedStates, former.join('\\').toLatin1());
 
     if (!state.SaveToFile(path)) throw Error("Could not write " + path);
 }

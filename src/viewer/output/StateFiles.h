@@ -21,8 +21,6 @@ struct StateFile {
     TStudyInfo study;
     QString seriesUid;
     QString what;  ///< study and series, as people read them
-    /// The file of the object that the new one replaces. Delete it only when the new one is stored.
-    QString replaced = {};
 
     QString Name() const { return TdcmPRObj::FileNameOf(state->Number); }
 };

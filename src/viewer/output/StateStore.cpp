@@ -238,10 +238,6 @@ void StateStore::settle(Order& order, const QList<StoredObject>& stored) {
             continue;
         }
         m_parts.created.Add(path, file.study);
-        // The former findings would be sent and burnt together with the new ones.
-        if (const QFileInfo former(file.replaced);
-            former.exists() && Archive::Instance().Replace({former.completeBaseName()}, {}))
-            QFile::remove(file.replaced);
         if (file.groups & PRGroup::Measurements) {
             const QList<MeasurementEntry> given = file.findings.own, written = file.state->Measurements();
             m_parts.work.FollowStoring(file.seriesUid, given, written);

@@ -169,18 +169,19 @@ TEST_F(DiscProjectTest, AColleaguesFindingsGoWithTheImages) {
     archive.Add(ct);
     const QStringList makers{"ANOTHER", "ORV_TESSARO"};
     QList<PlacedFile> files;
-    for (const QString& maker : makers) {
+    for (const QString& maker : makers + QStringList("ORV_TESSARO")) {
         TdcmHdrObj state(ct.write(archive.installation.path("state")).first());
-        const QByteArray uid = "1.2.3.7." + QByteArray::number(maker.size());
+        const QByteArray uid = "1.2.3.7." + QByteArray::number(files.size());
         state.AddTag({0x0002, 0x0003}, uid);
         state.AddTag({0x0008, 0x0018}, uid);
         state.AddTag({0x0008, 0x0016}, PresentationStateFiles::sopClass);
         state.AddTag({0x0008, 0x0060}, "PR");
         state.AddTag({0x0020, 0x000E}, uid + ".1");
         state.AddTag({0x0071, 0x0010}, maker.toLatin1());
-        state.AddTag({0x0071, 0x0030}, "PS0.pre");
+        state.AddTag({0x0071, 0x0030}, "PS" + QByteArray::number(files.size()) + ".pre");
+        if (files.size() == 2) state.AddTag(PresentationStateFiles::replacedStates, "1.2.3.7.1");
         state.DeleteTag({0x7FE0, 0x0010});
-        const QString file = archive.installation.path(maker);
+        const QString file = archive.installation.path(uid);
         ASSERT_TRUE(state.SaveAsDicom(file));
         files << *PlaceFile(file, {.imageBoxDir = Archive::Instance().Box().folder()});
     }
