@@ -13,5 +13,6 @@ public:
 /// The first modality of a list in the order of TModalitySorter; empty for an empty list.
 QString SortModalityList(const QString& modalities);
 
-/// Whether objects show a picture of their own: not structures, plans, registrations, notes, raw data.
+/// Whether objects show a picture of their own: not presentation states, structures, plans, registrations,
+/// notes, raw data.
 bool HoldsPictures(const QString& modality);

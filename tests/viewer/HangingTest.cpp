@@ -443,13 +443,17 @@ TEST_F(HangingWhileRetrieving, PlacesWaitForTheSeriesThatTheArchiveNames) {
     })) << Shown().join('|').toStdString();
 }
 
-TEST_F(HangingWhileRetrieving, OnlySeriesWithPicturesGetAView) {
+class WithoutPictures : public HangingWhileRetrieving, public testing::WithParamInterface<const char*> {};
+
+TEST_P(WithoutPictures, ASeriesGetsNoView) {
     write("CT.ini", "");
-    lateModality = "RTSTRUCT";
+    lateModality = GetParam();
     Settings().AutoTileViews = true;
     OpenWithFirstSeries(Numbers);
     EXPECT_EQ(Shown(), QStringList("Early"));
 }
+
+INSTANTIATE_TEST_SUITE_P(Hanging, WithoutPictures, testing::Values("RTSTRUCT", "PR"));
 
 TEST_F(HangingWhileRetrieving, WithoutDescriptionsItIsMatchedAgainWhenAllSeriesAreHere) {
     OpenWithFirstSeries(Numbers);

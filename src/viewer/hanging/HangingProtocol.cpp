@@ -51,7 +51,7 @@ bool THangingProtocolClass::Counts(const TSeriesInfo& series, const TStudyInfo& 
     if (modality == "PR") return false;
     if (counted == CountedSeries::All) return true;
     const auto isOfDevice = [](const QString& one) {
-        return HoldsPictures(one) && !QStringList{"PR", "SR", "DOC", "OT"}.contains(one);
+        return HoldsPictures(one) && !QStringList{"SR", "DOC", "OT"}.contains(one);
     };
     return isOfDevice(modality) || (modality == "OT" && std::none_of(study.Series.begin(), study.Series.end(),
                                                                      [&](const auto& other) {
