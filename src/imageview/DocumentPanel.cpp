@@ -1,6 +1,5 @@
 #include "imageview/DocumentPanel.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QRegularExpression>
@@ -10,27 +9,10 @@
 #include <QUrl>
 
 #include "core/Dates.h"
-#include "database/ReportPages.h"
 #include "imageview/PDFiumViewer.h"
 #include "ui/language/Language.h"
 
 namespace {
-
-// Shows a report. Since it comes from outside, pictures and styles are loaded from its own folder only, and
-// links that lead out of it are not followed.
-class ReportBrowser : public QTextBrowser {
-public:
-    using QTextBrowser::QTextBrowser;
-    QString file;
-
-    QVariant loadResource(int type, const QUrl& name) override {
-        const QString page = FindReportPage(file), folder = QFileInfo(page.isEmpty() ? file : page).path();
-        const QString path = QFileInfo(QDir(folder), QFileInfo(name.path()).fileName()).canonicalFilePath();
-        const QString root = QFileInfo(folder).canonicalFilePath();
-        if (path.isEmpty() || root.isEmpty() || !path.startsWith(root + '/')) return {};
-        return QTextBrowser::loadResource(type, QUrl::fromLocalFile(path));
-    }
-};
 
 // Turns links that lead out of the report into plain text, since they are not followed. Links within it stay.
 void keepOwnLinks(QTextDocument& report) {
@@ -110,20 +92,10 @@ QString withDatesOfThePlace(QString page) {
     return page;
 }
 
-QString asReadHere(const QString& page) {
-    return withOwnCaptions(withDatesOfThePlace(page));
-}
-
 }  // namespace
 
-// Pages written by older programs name their character set; without one they are UTF-8 or, failing that,
-// Latin 1.
 QString ReportHtml(const QByteArray& page) {
-    const QByteArray head = page.left(1024).toLower();
-    if (head.contains("iso-8859-1") || head.contains("windows-1252"))
-        return asReadHere(QString::fromLatin1(page));
-    const QString text = QString::fromUtf8(page);
-    return asReadHere(text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(page) : text);
+    return withOwnCaptions(withDatesOfThePlace(QString::fromUtf8(page)));
 }
 
 DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent), m_layout(new QHBoxLayout(this)) {
@@ -145,7 +117,7 @@ void DocumentPanel::ShowDocument(const LoadedImage& document) {
 
 void DocumentPanel::showReport(const LoadedImage& document) {
     if (!m_report) {
-        auto* page = new ReportBrowser(this);
+        auto* page = new QTextBrowser(this);
         page->setOpenLinks(false);
         page->setContextMenuPolicy(Qt::PreventContextMenu);  // the viewer has a menu of its own
         page->setFrameShape(QFrame::NoFrame);
@@ -160,7 +132,6 @@ void DocumentPanel::showReport(const LoadedImage& document) {
                 [page](const QUrl& link) { page->scrollToAnchor(link.fragment()); });
         m_report = page;
     }
-    static_cast<ReportBrowser*>(m_report)->file = document.key.file;
     m_report->setHtml(ReportHtml(document.document));
     keepOwnLinks(*m_report->document());
     applyTextSize();

@@ -10,8 +10,7 @@ class QHBoxLayout;
 class QTextBrowser;
 class TPDFiumViewer;
 
-/// The text of a report's page in any character set, with captions in the user's language and dates in his
-/// format.
+/// A report's page with captions in the user's language and dates in his format.
 QString ReportHtml(const QByteArray& page);
 
 /// Shows a report or a PDF document in place of a picture. Both kinds of page are made on first use.

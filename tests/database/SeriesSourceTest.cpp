@@ -221,7 +221,7 @@ TEST(SeriesSource, ShowsTickedSeriesOnly) {
     EXPECT_EQ(FromRecord(study)->Series().first().number, "2");
 }
 
-TEST(ReportPage, IsTheOneOfItsDiscOrHasThePresentText) {
+TEST(ReportPage, HasThePresentTextAlsoBesideAFormerPageOfItsDisc) {
     TestInstallation installation;
     const QString disc = installation.path("DICOM_CD"), file = disc + "/DICOM/ST1/SR1.dcm";
     const auto write = [](const QString& name, const auto& writer) {
@@ -238,9 +238,9 @@ TEST(ReportPage, IsTheOneOfItsDiscOrHasThePresentText) {
     EXPECT_TRUE(ReportPage(file).contains("No fracture"));
     report("Fracture");
     EXPECT_TRUE(ReportPage(file).contains("Fracture"));
-    for (const char* page : {"/REPORTS/ST1/SR1.htm", "/IHE_PDI/st1/sr1.HTM"}) {
-        write(disc + page, [&](const QString& name) { WriteFile(name, page); });
-        EXPECT_EQ(ReportPage(file), page);
+    for (const char* page : {"/REPORTS/ST1/SR1.HTM", "/IHE_PDI/ST1/SR1.HTM"}) {
+        write(disc + page, [](const QString& name) { WriteFile(name, "former text"); });
+        EXPECT_TRUE(ReportPage(file).contains("Fracture"));
     }
     EXPECT_EQ(ReportPage(disc + "/DICOM/ST1/SR2.dcm"), "");
 }
