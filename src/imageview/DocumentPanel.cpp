@@ -107,10 +107,9 @@ DocumentPanel::DocumentPanel(QWidget* parent) : QWidget(parent), m_layout(new QH
 }
 
 void DocumentPanel::ShowDocument(const LoadedImage& document) {
+    m_content = document.document;
     const bool isPdf = document.kind == LoadedImage::Kind::Pdf;
-    // The reader keeps his place in a document that comes once more.
-    if (std::exchange(m_content, document.document) != document.document)
-        isPdf ? showPdf(document) : showReport(document);
+    isPdf ? showPdf(document) : showReport(document);
     if (m_report) m_report->setVisible(!isPdf);
     if (m_pdf) m_pdf->setVisible(isPdf);
 }

@@ -189,6 +189,8 @@ void TdView::present(const LoadedImagePtr& image, const PixelFramePtr& picture) 
 }
 
 void TdView::showDocument(const LoadedImagePtr& image) {
+    // The reader keeps his place when the shown document comes once more.
+    const bool isShown = State().image && State().image->document == image->document;
     SetTiling(1, 1);  // the tiles would still show the former images
     ClearPicture();
     m_display.Show(image);
@@ -202,7 +204,7 @@ void TdView::showDocument(const LoadedImagePtr& image) {
         connect(m_document, &DocumentPanel::WheelBeyondEnd, this,
                 [this](QWheelEvent* event) { emit OnMouseWheel(this, event); });
     }
-    m_document->ShowDocument(*image);
+    if (!isShown) m_document->ShowDocument(*image);
     UpdateScrollBar();
     layOut();
     m_document->show();

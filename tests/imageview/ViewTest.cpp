@@ -901,6 +901,10 @@ TEST_F(ViewTest, LinksOfAReportWorkOrAreNone) {
     view.UpdateView();  // as when other images of the study are replaced
     ASSERT_TRUE(QTest::qWaitFor([&] { return !view.IsLoading(); }, 60000));
     EXPECT_EQ(page->verticalScrollBar()->value(), place);
+    view.SetFilename({});
+    view.SetFilename(report.fileName());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.IsReportActive(); }, 60000));
+    EXPECT_EQ(page->verticalScrollBar()->value(), 0) << "opened again, a report begins at its top";
 
     const double before = page->document()->defaultFont().pointSizeF();
     view.Display().SetTextStyle({.divider = 20});
