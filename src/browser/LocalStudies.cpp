@@ -155,8 +155,6 @@ void LocalStudies::MayFetch(const TArrStudyInfo& studies, For purpose, const std
     CompareNames(rows, purpose, then);
 }
 
-// Calls `then` when archives' rows name the patients of the stored images, and rows of the database those of
-// what was made here. Else asks the user.
 void LocalStudies::CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then) {
     // The stored study to compare each row with. Images that leave this computer are taken from the study
     // that they are in now.

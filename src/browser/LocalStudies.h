@@ -27,6 +27,9 @@ public:
     /// explains that, the user is told, and `then` is called only after he has the stored images renamed.
     /// Call before studies of archives are fetched or handed on; MakeLocal and MakeWhole do so themselves.
     void MayFetch(const TArrStudyInfo& studies, For purpose, const std::function<void()>& then);
+    /// Calls `then` when archives' rows name the patients of the stored images, and rows of the database
+    /// those of what was made here. Else asks the user.
+    void CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then);
     /// Gives stored studies the patients that these rows of archives name, or what was made here those of
     /// rows of the database. False when something stays as it is; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;
@@ -83,7 +86,6 @@ signals:
 private:
     struct Renaming;
     bool MayRename(const QList<Renaming>& others, For purpose);
-    void CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then);
     /// UID of the study that has its images here, else its own.
     QString PlaceOf(const TStudyInfo& study) const;
     void ReleasePanel(int job);

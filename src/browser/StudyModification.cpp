@@ -117,7 +117,10 @@ void StudyModification::AskAndMerge(const TArrStudyInfo& studies) {
 
 bool StudyModification::RenameStored(const TArrStudyInfo& rows, bool clearsViewer) {
     QWidget* front = m_browser->TopmostWindow();
-    if (!IsFree(rows, front, false, clearsViewer ? "shown" : "") || !HasFindingsSettled(rows)) return false;
+    // Reports and findings of a study can be renamed while it is shown, as the device does with its images.
+    const bool isOfArchive = !rows.first().ServerIP.isEmpty();
+    if (!IsFree(rows, front, false, clearsViewer || !isOfArchive ? "shown" : "")) return false;
+    if (isOfArchive && !HasFindingsSettled(rows)) return false;
     if (TViewerForm* viewer = m_browser->Parts().viewer; viewer && clearsViewer) viewer->ClearViewer();
     return std::all_of(rows.begin(), rows.end(), [this, front](const TStudyInfo& row) {
         TModifyDcmForm form(front);

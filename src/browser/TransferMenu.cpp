@@ -10,6 +10,7 @@
 #include "browser/LocalStudies.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
+#include "database/Archive.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
@@ -126,17 +127,30 @@ void TransferMenu::TransferpopupClick(const QString& node) {
             });
             break;
         }
-        case TransferKind::CreatedObjects:
-            if (SendFiles(m_parts.viewer->Parts().created.Files(), node))
-                m_parts.viewer->Parts().created.Clear();
+        case TransferKind::CreatedObjects: {
+            CreatedObjects& created = m_parts.viewer->Parts().created;
+            SendObjects(created.Files(), node, [&created](const QStringList& sent) { created.Remove(sent); });
             break;
+        }
         case TransferKind::SelectedImages: {
             QStringList files;
             for (const FrameKey& image : MarkedImages(m_parts.viewer->Parts())) files << image.file;
-            if (mayLeave(files)) SendFiles(files, node);
+            SendObjects(files, node);
             break;
         }
     }
+}
+
+void TransferMenu::SendObjects(const QStringList& files, const QString& node,
+                               const std::function<void(const QStringList& sent)>& then) {
+    QSet<QString> uids;
+    for (const QString& file : files) uids << Archive::Instance().Box().uidsOf(file).study;
+    TArrStudyInfo studies;
+    for (const QString& uid : std::as_const(uids))
+        if (const auto row = Archive::Instance().Row(uid)) studies << *row;
+    m_parts.local->CompareNames(studies, LocalStudies::For::Leaving, [files, node, then] {
+        if (mayLeave(files) && SendFiles(files, node) && then) then(files);
+    });
 }
 
 bool TransferMenu::SendStudies(const TArrStudyInfo& studies, const QString& node, bool fromFiles) {

@@ -25,6 +25,8 @@ public:
 
 private:
     void Fill();
+    void SendObjects(const QStringList& files, const QString& node,
+                     const std::function<void(const QStringList& sent)>& then = {});
     void TransferpopupClick(const QString& node);
 
     const BrowserParts& m_parts;

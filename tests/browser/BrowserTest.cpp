@@ -181,10 +181,10 @@ protected:
         ReportFile::Write({text, image, 2, "ISO_IR 192", {"Technique", "Observation", "Summary"}}, file);
         ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
     }
-    // Sends all studies of the list to the last node.
-    void SendAll() {
+    // Sends all studies of the list, or the objects of the viewer, to the last node.
+    void SendAll(TransferKind kind = TransferKind::CheckedStudies) {
         List().TickAll(true);
-        form->ShowTransferPopup(TransferKind::CheckedStudies);
+        form->ShowTransferPopup(kind);
         auto* menu = form->findChild<QMenu*>("TransferPopup");
         menu->actions().last()->trigger();
         menu->hide();
@@ -503,6 +503,11 @@ TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
     EXPECT_TRUE(answers.Details()[0].startsWith("Berg, Ole, 77, ")) << answers.Details()[0].toStdString();
     EXPECT_TRUE(answers.Details()[0].contains("Holm, Ida, 7700, "));
     EXPECT_FALSE(isSent()) << "cancelled";
+    const QString series = Archive::Instance().SeriesOf(phantom.studyUid).last().SerInstUID;
+    viewer->AddCreatedObject(Archive::Instance().ImagesOf(phantom.studyUid, series)[0].ImgFilename,
+                             phantom.studyUid);
+    SendAll(TransferKind::CreatedObjects);
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; })) << "from the viewer, too";
     answers.Press(QMessageBox::No);
     SendAll();
     EXPECT_TRUE(until(isSent));
@@ -512,12 +517,13 @@ TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
         EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
         return dialog.result();
     });
+    const auto use = Archive::Instance().Use(phantom.studyUid, "shown");
     for (int time = 0; time < 2; ++time) {
         SendAll();
         EXPECT_TRUE(until(isSent));
         TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
     }
-    EXPECT_EQ(answers.Asked().filter("another patient").size(), 3) << "once is enough";
+    EXPECT_EQ(answers.Asked().filter("another patient").size(), 4) << "once is enough";
     for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
         for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
             EXPECT_EQ(PatientIdentity::Of(TdcmHdrObj(image.ImgFilename)).name, "Holm^Ida");
