@@ -347,21 +347,25 @@ TEST_F(Modification, AnotherPatientInheritsNothing) {
     EXPECT_EQ(values(1), other) << "it came late";
 }
 
-TEST_F(Modification, ACorrectedNameKeepsMedicalTextsAlsoWithoutAnId) {
+TEST_F(Modification, MedicalTextsStayWithAPatientWhoGetsHisFirstId) {
     constexpr TTagArray allergies{0x0010, 0x2110};
-    Phantom phantom(Phantom::CT);
-    phantom.slices = 1;
-    phantom.patientId.clear();
-    const QString file = phantom.write(installation.path("no id")).first();
-    output("dcmodify", {"-nb", "-i", "(0010,2110)=Penicillin", file});
-    ImportFileToDatabase(file, false);
-    ModificationOrder correction = order("Phantom^Anne");
-    correction.studyUid = correction.newStudyUid = phantom.studyUid;
-    ASSERT_EQ(modify(correction).first, ModificationRun::Done);
-    const TdcmHdrObj stored(
-        Archive::Instance().Box().imageFile(phantom.studyUid, phantom.seriesUid, phantom.sopInstanceUid(0)));
-    EXPECT_EQ(stored.ReadTagValue(Tag::PatientID), "77");
-    EXPECT_EQ(stored.ReadTagValue(allergies), "Penicillin");
+    for (const char* birth : {"19600229", "19770101"}) {
+        Phantom phantom(Phantom::CT);
+        phantom.slices = 1;
+        phantom.patientId.clear();
+        const QString file = phantom.write(installation.path(birth)).first();
+        output("dcmodify", {"-nb", "-i", "(0010,2110)=Penicillin", file});
+        ImportFileToDatabase(file, false);
+        ModificationOrder correction = order("Phantom^Anne");
+        correction.studyUid = correction.newStudyUid = phantom.studyUid;
+        correction.elements << ModifiedElement{Tag::PatientsBirthDate, "Birth date", birth};
+        ASSERT_EQ(modify(correction).first, ModificationRun::Done);
+        const TdcmHdrObj stored(Archive::Instance().Box().imageFile(phantom.studyUid, phantom.seriesUid,
+                                                                    phantom.sopInstanceUid(0)));
+        EXPECT_EQ(stored.ReadTagValue(Tag::PatientID), "77");
+        const bool isSame = birth == phantom.birthDate;
+        EXPECT_EQ(stored.ReadTagValue(allergies), isSame ? "Penicillin" : "") << "name and birth date differ";
+    }
 }
 
 TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
