@@ -15,6 +15,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
 #include "dicom/Tags.h"
+#include "platform/Folders.h"
 #include "support/Phantom.h"
 
 namespace {
@@ -243,6 +244,11 @@ TEST(ReportPage, HasThePresentTextAlsoBesideAFormerPageOfItsDisc) {
         EXPECT_TRUE(ReportPage(file).contains("Fracture"));
     }
     EXPECT_EQ(ReportPage(disc + "/DICOM/ST1/SR2.dcm"), "");
+
+    const QString temp = Folders::temp().chopped(1);
+    ASSERT_TRUE(QDir(temp).removeRecursively());
+    WriteFile(temp, "");  // nothing can be written there, as on a full disk
+    EXPECT_TRUE(ReportPage(file).contains("Fracture"));
 }
 
 TEST(SeriesSource, ReadsMissingPositionsInTheBackground) {
