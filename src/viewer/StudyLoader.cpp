@@ -137,7 +137,7 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
 
 void StudyLoader::showReplacedImages(const QString& studyUid) {
     QList<LoadedImagePtr> images = m_data.cache.ImagesOf(studyUid);
-    for (TdView* view : m_views.VisibleViews())
+    for (TdView* view : m_views.Views())
         for (const TdView* part : QList{view} + view->Tiles())
             if (part->State().image && part->DicomData().SUID == studyUid) images << part->State().image;
     const QString reference =
@@ -167,9 +167,10 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
     });
 }
 
-// Renews the views of the study, or all when `studyUid` is empty.
+// Renews the views of the study, or all when `studyUid` is empty. Those that an enlarged one hides come back
+// as they are.
 void StudyLoader::updateViewsOf(const QString& studyUid) {
-    for (TdView* view : m_views.VisibleViews())
+    for (TdView* view : m_views.Views())
         for (TdView* part : QList{view} + view->Tiles())
             if (studyUid.isEmpty() || part->DicomData().SUID == studyUid) part->UpdateView();
 }

@@ -201,6 +201,26 @@ TEST_F(Viewer, ACorrectedNameReplacesTheWrongOneOnTheScreen) {
         EXPECT_TRUE(Until([&] { return tile->DicomData().PatientName == ct.patientName; }));
 }
 
+TEST_F(Viewer, ViewsThatAnEnlargedOneHidesStayUpToDate) {
+    Phantom ct(Phantom::CT);
+    Import(ct);
+    Open({Row(ct.studyUid)});
+    Parts().placement.SetSplitView(2, 1, 1);
+    TdView* hidden = Parts().views.View(2);
+    Parts().placement.LoadSeriesIntoView(hidden, {ct.studyUid, ct.seriesUid, 0});
+    ASSERT_TRUE(Painted());
+    Parts().views.SetActiveView(Parts().views.View(1));
+    Parts().placement.ToggleSplitView(Parts().views.View(1));
+    ASSERT_TRUE(hidden->isHidden() && hidden->HasImage());
+    form->Commands()->Refresh();
+    form->Commands()->Find("N45Drehung1")->trigger();
+    EXPECT_TRUE(Until([&] { return hidden->State().angle == 90; }));
+    ct.patientName = "Right^Name";
+    for (const QString& file : ct.write(installation.path("corrected"))) ASSERT_TRUE(replaceStored(file, ct));
+    form->UpdateTimerTimer();
+    EXPECT_TRUE(Until([&] { return hidden->DicomData().PatientName == ct.patientName; }));
+}
+
 TEST_F(Viewer, TheStudyBesideWarnsAsSoonAsThePatientIsAnother) {
     Phantom ct(Phantom::CT), prior(Phantom::CT);
     Import(ct);

@@ -75,7 +75,7 @@ void RefreshOtherViews(const ViewPool& views, const TdView& changed) {
         return forImage ? part->Key() == changed.Key()
                         : part->DicomData().SerInstUID == changed.DicomData().SerInstUID;
     };
-    for (TdView* view : views.VisibleViews())
+    for (TdView* view : views.Views())
         for (TdView* part : QList{view} + view->Tiles())
             if (follows(part)) part->UpdateView();
 }

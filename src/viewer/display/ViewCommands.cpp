@@ -200,7 +200,7 @@ void ViewCommands::addResets(CommandTable& commands) {
                           TdView* view = m_views.ActiveView();
                           clearPresentationState(*view);
                           const QString series = view->DicomData().SerInstUID;
-                          for (TdView* other : m_views.VisibleViews())
+                          for (TdView* other : m_views.Views())
                               for (TdView* part : QList{other} + other->Tiles()) {
                                   if (part->DicomData().SerInstUID != series) continue;
                                   part->FUseLastWindowValues = false;
