@@ -23,7 +23,7 @@ namespace {
 constexpr int titleBar = 32;
 constexpr int placeDelay = 300;          // ms after the last move or change of size
 constexpr int screensSettleDown = 2000;  // ms after a monitor came or went
-constexpr int opening = 3000;            // ms in which a desktop may change the state of a new window
+constexpr int opening = 1000;            // ms in which a desktop may change the state of a new window
 enum WindowState { Normal, Minimized, Maximized };
 
 // Both corners must lie on the same screen; the right and lower edge count as outside.

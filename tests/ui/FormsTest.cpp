@@ -106,6 +106,12 @@ TEST_F(Forms, AMaximizedWindowThatTheDesktopOpensSmallAsksAgain) {
     form.showNormal();
     Settle(100);
     EXPECT_FALSE(form.isMaximized());
+
+    form.showMaximized();
+    Settle(1100);
+    form.windowHandle()->setWindowStates(Qt::WindowNoState);
+    Settle(100);
+    EXPECT_FALSE(form.isMaximized()) << "a second later it was the user";
 }
 
 TEST_F(Forms, AWindowFromAMonitorThatIsGoneIsShownAndKeepsItsPlace) {
