@@ -31,8 +31,7 @@ void place(QWidget& form, const QRect& area, bool hasFrame) {
     form.setWindowState(Qt::WindowNoState);
     form.winId();  // a window that was never shown gets its handle
     form.windowHandle()->setFlag(Qt::FramelessWindowHint, !hasFrame);
-    // GNOME maximizes a window that opens as high as the monitor.
-    form.setGeometry(area.adjusted(0, 0, 0, form.isVisible() ? 0 : -1));
+    form.setGeometry(area);
     form.show();
 }
 

@@ -156,7 +156,7 @@ TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
     Open({study});
     form->Commands()->Find("Dual1")->trigger();
     for (int patient = 0; patient < 3; ++patient) {
-        EXPECT_TRUE(Until([&] { return form->frameGeometry() == QRect(0, 0, 2399, 800); }));
+        EXPECT_EQ(form->frameGeometry(), QRect(0, 0, 2399, 800));
         EXPECT_TRUE(isBare());
         form->close();
         Open({study});
