@@ -16,6 +16,15 @@ QList<QRect> monitors() {
     return areas;
 }
 
+// The left monitor of the first pair; -1 when there is none.
+int leftOfPair() {
+    QList<QRect> areas = monitors();
+    // Qt scales the size of a monitor, but not its place.
+    for (int i = 0; i < areas.size(); ++i)
+        areas[i].setSize(areas[i].size() * QGuiApplication::screens().at(i)->devicePixelRatio());
+    return TDualMonitorHandler::SuggestedPair(areas);
+}
+
 // The monitor with the window's upper left corner, else the first one.
 int monitorOf(const QWidget& form) {
     const QPoint corner =
@@ -36,8 +45,7 @@ void place(QWidget& form, const QRect& area, bool hasFrame) {
 }
 
 QRect pairArea() {
-    const QRect area =
-        QGuiApplication::screens().at(TDualMonitorHandler::SuggestedPair(monitors()))->availableGeometry();
+    const QRect area = QGuiApplication::screens().at(leftOfPair())->availableGeometry();
     return {area.topLeft(), QSize(2 * area.width() - 1, area.height())};
 }
 
@@ -70,19 +78,19 @@ int TDualMonitorHandler::SuggestedPair(const QList<QRect>& monitors) {
         for (int j = i + 1; j < monitors.size(); ++j) {
             const QRect &a = monitors[i], &b = monitors[j];
             if (a.size() != b.size()) continue;
-            if (b.left() + b.width() == a.left()) return j;
-            if (a.left() + a.width() == b.left()) return i;
+            if (qAbs(b.left() + b.width() - a.left()) <= 1) return j;  // scaled sizes are rounded
+            if (qAbs(a.left() + a.width() - b.left()) <= 1) return i;
         }
     return -1;
 }
 
 bool TDualMonitorHandler::HasPair() {
-    return SuggestedPair(monitors()) >= 0;
+    return leftOfPair() >= 0;
 }
 
 bool TDualMonitorHandler::ApplyDualModeTo(TNyCustomForm& form) {
     const QList<QRect> areas = monitors();
-    const int pair = SuggestedPair(areas), active = monitorOf(form);
+    const int pair = leftOfPair(), active = monitorOf(form);
     if (pair < 0) {
         ApplySingleModeTo(form);
         return false;

@@ -133,7 +133,7 @@ TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
 }
 
 // Starts this test in a process of its own, which has two monitors.
-bool PassesOnTwoMonitors(const TestInstallation& installation, const char* test) {
+bool PassesOnTwoMonitors(const TestInstallation& installation, const char* test, const char* scale = "1") {
     WriteFile(installation.path("monitors"), R"({"windowFrameMargins": false, "screens": [
         {"name": "L", "x": 0, "y": 0, "width": 1200, "height": 800, "logicalDpi": 96, "dpr": 1},
         {"name": "R", "x": 1200, "y": 0, "width": 1200, "height": 800, "logicalDpi": 96, "dpr": 1}]})");
@@ -141,6 +141,7 @@ bool PassesOnTwoMonitors(const TestInstallation& installation, const char* test)
     program.setProcessChannelMode(QProcess::ForwardedChannels);
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + installation.path("monitors"));
+    environment.insert("QT_SCALE_FACTOR", scale);
     program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationFilePath(), {QString("--gtest_filter=") + test});
     return program.waitForFinished(60000) && program.exitCode() == 0;
@@ -164,6 +165,14 @@ TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
     form->Commands()->Find("Single1")->trigger();
     EXPECT_TRUE(form->isMaximized());
     EXPECT_FALSE(isBare());
+}
+
+TEST_F(Layout, MonitorsThatAreScaledAreAPairToo) {
+    const char* scale = "1.75";  // 1200 pixels become 686, which are 1200.5
+    if (qEnvironmentVariable("QT_SCALE_FACTOR") == scale)
+        EXPECT_TRUE(TDualMonitorHandler::HasPair());
+    else
+        EXPECT_TRUE(PassesOnTwoMonitors(installation, "Layout.MonitorsThatAreScaledAreAPairToo", scale));
 }
 
 TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
