@@ -84,8 +84,6 @@ int runViewer(int argc, char** argv) {
 int main(int argc, char** argv) {
     std::setlocale(LC_NUMERIC, "C");
     qputenv("TCP_NODELAY", "1");  // for the DICOM toolkit; set before other threads start
-    // Wayland lets no program place its windows.
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb;wayland");
     QStringList parameters;
     for (int i = 1; i < argc; ++i) parameters << QFile::decodeName(argv[i]);
     if (TRemoteCall::AsksForHelp(parameters)) {

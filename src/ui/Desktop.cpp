@@ -16,6 +16,8 @@ bool isDown(Qt::KeyboardModifier key) {
 }  // namespace
 
 std::unique_ptr<QApplication> OpenDisplay(int& argc, char** argv) {
+    // Wayland lets no program place its windows or bring them to the front.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "xcb;wayland");
     const Rights::AsRoot root;
     return std::make_unique<TApplication>(argc, argv);
 }
