@@ -311,6 +311,12 @@ void TNyForm::RestoreWindowState() {
 
 void TNyForm::SaveFormSizePos() {
     if (!FFormSizePos) return;
+    if (isMaximized()) {  // keeps the size of the normal state, on the monitor of this one
+        const QRect area = screen()->availableGeometry();
+        if (HasPlace() && !area.contains(FFormSizePos->Left, FFormSizePos->Top))
+            FFormSizePos->Left = area.x(), FFormSizePos->Top = area.y();
+        return;
+    }
     FFormSizePos->Left = x();
     FFormSizePos->Top = y();
     FFormSizePos->Width = width();
@@ -365,7 +371,7 @@ void TNyForm::hideEvent(QHideEvent* event) {
 
 void TNyForm::KeepPlace() {
     const bool settled = !m_screensChanged.isValid() || m_screensChanged.hasExpired(screensSettleDown);
-    if (isNormal(*this) && settled) SaveFormSizePos();
+    if (!(windowState() & (Qt::WindowMinimized | Qt::WindowFullScreen)) && settled) SaveFormSizePos();
 }
 
 void TNyForm::ScreensChanged() {

@@ -167,6 +167,22 @@ TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
     EXPECT_FALSE(isBare());
 }
 
+TEST_F(Layout, AMaximizedWindowIsKeptOnTheMonitorThatItWasMovedTo) {
+    if (!TDualMonitorHandler::HasPair()) {
+        EXPECT_TRUE(
+            PassesOnTwoMonitors(installation, "Layout.AMaximizedWindowIsKeptOnTheMonitorThatItWasMovedTo"));
+        return;
+    }
+    const TFormSizePos& place = TConfig::GetInstance()->GetInfo()->GetApplicationsForms()->ViewerForm;
+    Open({Study("Patient", {"A"})});
+    form->setGeometry(10, 20, 960, 600);
+    EXPECT_TRUE(Until([&] { return place.Left == 10; }));
+    form->move(1300, 20);
+    form->showMaximized();
+    EXPECT_TRUE(Until([&] { return place.Left == 1200; }));
+    EXPECT_EQ(place.Width, 960) << "the size to come back to is that of the normal state";
+}
+
 TEST_F(Layout, MonitorsThatAreScaledAreAPairToo) {
     const char* scale = "1.75";  // 1200 pixels become 686, which are 1200.5
     if (qEnvironmentVariable("QT_SCALE_FACTOR") == scale)
