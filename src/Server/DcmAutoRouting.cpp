@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int cycleMs = 500;
+constexpr int cycleMs = 100;
 
 std::mutex instanceMutex;
 std::unique_ptr<DcmAutoRouting> instance;

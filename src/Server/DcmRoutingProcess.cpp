@@ -35,6 +35,7 @@ DcmRoutingProcess::DcmRoutingProcess(const QString& folder, uint32_t association
         left.path = file.filePath().toStdString();
         left.study = file.fileName().section('_', 0, 0).toStdString();
         m_status = eRoutingReady;
+        m_isInLine = true;
     }
 }
 
@@ -76,10 +77,9 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     }
     RoutedFile waiting = file;
     waiting.path = m_folder.toStdString() + '/' + file.study + '_' + std::to_string(m_files.size());
-    if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path)) {
-        SCU_LOG(ERROR, m_name, "Cannot add file '" << waiting.path << "' (it cannot be written)");
-        return false;
-    }
+    // A file that is missing here is reported after the last try, like one that the node refuses.
+    if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path))
+        SCU_LOG(ERROR, m_name, "Cannot write file '" << waiting.path << "'");
     m_status = eRoutingCollecting;
     m_files.push_back(waiting);
     SCU_LOG(TRACE, m_name, "File '" << waiting.path << "' added");
@@ -126,6 +126,16 @@ bool DcmRoutingProcess::IsDue() const {
     return m_status == eRoutingReady || (m_status == eRoutingFailed && Clock::now() >= m_nextTry);
 }
 
+bool DcmRoutingProcess::HoldsOthers() const {
+    const eRoutingProcessStatus status = GetStatus();
+    return m_isNodeSilent || (m_isInLine && (status == eRoutingReady || status == eRoutingRunning));
+}
+
+bool DcmRoutingProcess::IsOverdue() const {
+    const QFileInfo first(QString::fromStdString(m_files.front().path));
+    return first.lastModified().daysTo(QDateTime::currentDateTime()) >= 7;
+}
+
 void DcmRoutingProcess::WatchSilence() {
     const Clock::time_point now = Clock::now();
     const bool isSilent = m_isNodeSilent;
@@ -149,12 +159,7 @@ void DcmRoutingProcess::SetFailed() {
         m_nextTry = Clock::now() + pause;
         SCU_LOG(WARN, m_name, "Auto-routing failed, try again in " << pause.count() << " seconds");
     };
-    const auto isFromThisWeek = [](const RoutedFile& file) {
-        const QFileInfo received(QString::fromStdString(file.path));
-        return received.lastModified().daysTo(QDateTime::currentDateTime()) < 7;
-    };
-    if (m_isNodeSilent && isFromThisWeek(m_files.front()))
-        return goOn(std::clamp<std::chrono::seconds>(m_waitTime, 1s, 1min));
+    if (m_isNodeSilent && !IsOverdue()) return goOn(std::clamp<std::chrono::seconds>(m_waitTime, 1s, 1min));
     if (++m_attempts < m_retries) return goOn(m_waitTime);
     SCU_LOG(ERROR, m_name,
             "Auto-routing failed " << m_attempts << " times, no further try (" << m_files.size()

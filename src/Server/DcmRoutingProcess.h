@@ -22,8 +22,8 @@ enum eRoutingProcessStatus {
 };
 
 /// Sends the objects of one received association to the destination of one rule. What is still to be sent is
-/// in a folder, so that the next server can go on. Every operation but WatchSilence may be called from any
-/// thread.
+/// in a folder, so that the next server can go on. Every operation may be called from any thread, unless it
+/// says otherwise.
 class DcmRoutingProcess {
 public:
     /// `number`: the number of `rule` among those that apply to the association, from 1. Only the number of
@@ -53,14 +53,20 @@ public:
     eRoutingProcessStatus GetStatus() const;
     /// Whether an attempt can start: the process is ready, or has failed long enough ago.
     bool IsDue() const;
-    /// Whether the node has owed an answer for a while, or nobody has answered at its port.
+    /// Whether the files have waited for a week. Not for a process that is running.
+    bool IsOverdue() const;
+    /// Whether the node has owed an answer for a while, nobody has answered at its port, or it had no place.
     bool IsNodeSilent() const { return m_isNodeSilent; }
-    /// Tells people when the node stays silent, and again each day. The routing thread calls it again and
-    /// again.
+    /// Tells people when the node stays silent, and again each day. Only the routing thread calls it, again
+    /// and again.
     void WatchSilence();
+    /// Lets the process wait until those before it have been tried. Only the routing thread may call this.
+    void WaitInLine() { m_isInLine = true; }
+    /// Whether the node gets nothing else before this process was tried. Routing thread only.
+    bool HoldsOthers() const;
     void SetRunning();
-    /// Plans the next attempt, or gives up after the last one. While nobody answers at the node's port,
-    /// attempts do not count for a week.
+    /// Plans the next attempt, or gives up after the last one. While the node is silent, attempts do not
+    /// count for a week.
     void SetFailed();
     /// Reports the files that are left, study by study, in the log and to people. They are not sent any more.
     void GiveUp();
@@ -87,6 +93,7 @@ private:
     std::atomic<bool> m_isNodeSilent = false;
     /// When the node was last not silent, or when people were last told of its silence. Routing thread only.
     Clock::time_point m_lastWord;
+    bool m_isInLine = false;     ///< whether others waited before this process. Routing thread only.
     Clock::duration m_patience;  ///< after this time of silence people are told. Routing thread only.
 
     mutable std::mutex m_mutex;  ///< guards what follows

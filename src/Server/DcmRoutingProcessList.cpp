@@ -48,7 +48,9 @@ void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
 // Goes on with what a former server has not sent. Its rule can have another address by now.
 void DcmRoutingProcessList::takeOver(const std::vector<DcmRoutingRule>& rules) {
     unsigned number = 0;
-    for (const QString& name : m_folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    // The oldest first, so that a node gets an object's latest version last.
+    for (const QString& name :
+         m_folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Time | QDir::Reversed)) {
         if (m_folder.rmdir(name)) continue;  // everything was sent
         DcmRoutingRule former;
         former.filteraet = titleIn(name, 0);
@@ -117,9 +119,10 @@ bool DcmRoutingProcessList::AssociationFinished(uint32_t id) {
 
 void DcmRoutingProcessList::ProcessList() {
     Processes all, due;
-    // A silent node does not count for the limit of associations. Until it answers, only the first process
-    // that has found it silent tries again.
-    std::map<std::string, std::shared_ptr<DcmRoutingProcess>> silentNodes;
+    // Until a silent node answers, only the first process tries again. What has waited meanwhile is then sent
+    // in its order, one association at a time: archives have few places, and a film that is converted can
+    // take a gigabyte of memory.
+    std::map<std::string, std::shared_ptr<DcmRoutingProcess>> firstInLine;
     unsigned running = 0;
     {
         const std::lock_guard lock(m_mutex);
@@ -128,14 +131,21 @@ void DcmRoutingProcessList::ProcessList() {
     for (const auto& process : all) {
         process->WatchSilence();
         if (process->IsDue()) due.push_back(process);
-        if (process->IsNodeSilent())
-            silentNodes.try_emplace(process->GetDestination(), process);
-        else if (process->GetStatus() == eRoutingRunning)
-            ++running;
+        if (process->HoldsOthers()) firstInLine.try_emplace(process->GetDestination(), process);
+        // A silent node does not count for the limit of associations.
+        if (process->GetStatus() == eRoutingRunning && !process->IsNodeSilent()) ++running;
     }
     for (const auto& process : due) {
-        const auto silent = silentNodes.find(process->GetDestination());
-        if (silent != silentNodes.end() && silent->second != process) continue;
+        const auto first = firstInLine.find(process->GetDestination());
+        if (first != firstInLine.end() && first->second != process) {
+            // When the first process has given up, all that have waited as long end with it. Thousands of
+            // them would take weeks one after the other.
+            if (first->second->GetStatus() == eRoutingFinished && process->IsOverdue())
+                process->GiveUp();
+            else
+                process->WaitInLine();
+            continue;
+        }
         const bool isRepeated = process->GetStatus() == eRoutingFailed;
         SCU_LOG(INFO, process->GetName(),
                 (isRepeated ? "Waittime is over - retry to send (" : "Ready to start (")

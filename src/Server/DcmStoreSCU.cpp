@@ -111,7 +111,7 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
     const OFCondition connected = RequestAssociation(callingAETitle, calledAETitle, host, port);
     if (connected.bad()) {
         m_isNodeSilent = connected.code() == DULC_TCPINITERROR || connected.code() == DULC_UNKNOWNHOST ||
-                         timer.hasExpired(longestTry * 1000 - 500);
+                         IsRejectedForNow() || timer.hasExpired(longestTry * 1000 - 500);
         SCU_LOG(ERROR, LogTag(), "Can not connect to '" << calledAETitle << "' (" << connected.text() << ")");
         return false;
     }

@@ -46,7 +46,8 @@ public:
 
     /// `name` begins every message. `syntax` is proposed for each SOP class, implicit little endian beside
     /// it. Soon after `stop` is set, a run ends. `isNodeSilent` becomes true when the node has owed an answer
-    /// for a minute, and stays true after a run for which nobody answered at the node's port.
+    /// for a minute, and stays true after a run for which nobody answered at the node's port, or the node
+    /// had no place.
     DcmStoreSCU(const std::string& name, const Settings& settings, E_TransferSyntax syntax,
                 const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 

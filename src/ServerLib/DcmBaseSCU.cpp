@@ -101,6 +101,9 @@ OFCondition DcmBaseSCU::request(T_ASC_Parameters* parameters, const std::string&
     const OFCondition result = ASC_requestAssociation(m_network, parameters, &m_association);
     if (result.bad()) {
         if (result == DUL_ASSOCIATIONREJECTED) {
+            T_ASC_RejectParameters rejection;
+            ASC_getRejectParameters(parameters, &rejection);
+            m_isRejectedForNow = rejection.result == ASC_RESULT_REJECTEDTRANSIENT;
             SCU_LOG(WARN, m_logTag, "Association request rejected by " << calledAETitle);
             SCU_LOG(DEBUG, m_logTag,
                     "Association Rejection Response:\n"

@@ -53,6 +53,8 @@ protected:
     /// The open association, null when there is none.
     T_ASC_Association* Association() const { return m_association; }
     const std::string& LogTag() const { return m_logTag; }
+    /// Whether the peer rejected the last request for the moment only, as when all its places are taken.
+    bool IsRejectedForNow() const { return m_isRejectedForNow; }
 
 private:
     OFCondition openNetwork();
@@ -70,5 +72,6 @@ private:
     GuardedTransportLayer m_plainLayer;
     T_ASC_Network* m_network = nullptr;
     T_ASC_Association* m_association = nullptr;
+    bool m_isRejectedForNow = false;
     std::unique_ptr<DcmTLSTransportLayer> m_tlsLayer;
 };

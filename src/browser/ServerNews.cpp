@@ -72,7 +72,7 @@ QString ServerNewsText(const QStringList& notice,
             "studies.",
             {first, SOPClassUIDToName(second)});
     if (kind == "NodeSilent")
-        return sentence("NewsNodeSilent", "%s does not answer. What is forwarded to it waits until it does.",
-                        {first});
+        return sentence("NewsNodeSilent",
+                        "%s does not answer. What is forwarded to it waits for up to a week.", {first});
     return notice.join(' ');
 }

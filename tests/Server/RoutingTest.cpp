@@ -8,6 +8,7 @@
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QThread>
+#include <memory>
 
 #include "QuorinProcess.h"
 #include "serveradmin/model/ServerFolders.h"
@@ -119,19 +120,58 @@ TEST_F(RoutingTest, NodeThatWasDownGetsEverythingWhenItComesBack) {
         EXPECT_TRUE(QDir(server.path("Tessaro_Database/") + name).isEmpty()) << name;
 }
 
+TEST_F(RoutingTest, WhatHasWaitedIsSentInItsOrderToThePresentAddress) {
+    const FreePort nobody;
+    QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
+    const QStringList files = series(5);
+    for (const QString& file : files) ASSERT_EQ(server.send({file}, m_fromCt1), 0);
+    ASSERT_TRUE(server.stop());
+    const StoragePeer peer({ctImage}, {explicitLittle});
+    DcmConfiguration configuration;
+    ASSERT_TRUE(configuration.LoadOwn());
+    configuration.routing.rules[0].port = uint16_t(peer.port());
+    ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+    server.start();
+    const auto objects = peer.waitForObjects(5);
+    ASSERT_EQ(objects.size(), 5u);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(objects[i].sopInstance, value(files[i], DCM_SOPInstanceUID)) << i;
+}
+
+TEST_F(RoutingTest, NodeWithoutAFreePlaceIsAskedUntilItHasOne) {
+    const FreePort port;
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, port); });
+    QTcpServer busy;
+    ASSERT_TRUE(busy.listen(QHostAddress::LocalHost, quint16(port)));
+    ASSERT_EQ(server.send(series(), m_fromCt1), 0);
+    const QByteArray rejectedForNow = QByteArray::fromHex("03000000000400020302");
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(busy.waitForNewConnection(60000));
+        const std::unique_ptr<QTcpSocket> request(busy.nextPendingConnection());
+        ASSERT_TRUE(request->waitForReadyRead());
+        request->write(rejectedForNow);
+        ASSERT_TRUE(request->waitForBytesWritten());
+    }
+    busy.close();
+    const QString folder = m_files.path("received");
+    const PeerProgram storescp("storescp", {"-aet", "NODE2", "-od", folder, "PORT"}, folder, port);
+    EXPECT_TRUE(isRouted(server));
+    EXPECT_EQ(QDir(folder).entryList({"CT.*"}).size(), 3);
+}
+
 TEST_F(RoutingTest, NothingWaitsLongerThanAWeekOrWithoutARule) {
     const FreePort nobody;
     QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
     const QStringList files = series(2);
     const QString study = value(files[0], DCM_StudyInstanceUID);
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    for (const QString& file : files) ASSERT_EQ(server.send({file}, m_fromCt1), 0);
     ASSERT_TRUE(happens([&] { return routingLog(server).contains("try again in"); }));
     for (const QString& path : server.storedFiles()) {  // what waits is the same file under another name
         QFile file(path);
         ASSERT_TRUE(file.open(QFile::ReadWrite));
         file.setFileTime(QDateTime::currentDateTime().addDays(-8), QFile::FileModificationTime);
     }
-    ASSERT_TRUE(isRouted(server));
+    ASSERT_TRUE(isRouted(server, 2));
+    EXPECT_EQ(routingLog(server).count("no further try"), 1) << "the other one ends with the first";
     const QString node = "NODE2@localhost:" + QString::number(nobody);
     EXPECT_EQ(ServerNotice::After(0).last().values, QStringList({node, study, "2"}));
 

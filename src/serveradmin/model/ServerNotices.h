@@ -23,7 +23,7 @@ struct ServerNotice {
     static constexpr char notForwarded[] = "NotForwarded";        ///< destination, study UID, number of files
 
     static constexpr char kindNotForwarded[] = "KindNotForwarded";  ///< destination, SOP class UID
-    static constexpr char nodeSilent[] = "NodeSilent";  ///< destination that has been silent for a day
+    static constexpr char nodeSilent[] = "NodeSilent";              ///< destination that does not answer
 
     /// Makes the file of the notices. Call at the server's start, while there is room on the disc.
     static void Prepare();
