@@ -52,7 +52,9 @@ void insertSeries(DatabaseFile& file, const TSeriesInfo& series, const QString& 
     query.run();
 }
 
-bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& seriesUid) {
+// The time of the file says when the image came, also when its row is made anew.
+bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& seriesUid,
+                 const QDateTime& received) {
     Query query(
         file,
         "INSERT INTO image (sop_iuid, sop_cuid, series_iuid, instance_number, acquisition_date, "
@@ -70,7 +72,7 @@ bool insertImage(DatabaseFile& file, const TImageInfo& image, const QString& ser
           << image.SliceLocation.trimmed() << image.NumberOfFrames.trimmed() << image.EchoTime.trimmed()
           << image.RepetitionTime.trimmed() << image.EchoNumber.trimmed() << image.DiffusionBValue.trimmed()
           << image.DiffusionGradientOrientation.trimmed() << image.TemporalPositionIdentifier.trimmed()
-          << image.TriggerTime.trimmed() << QDateTime::currentDateTime();
+          << image.TriggerTime.trimmed() << received;
     return query.run() > 0;
 }
 
@@ -148,11 +150,12 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     const int patient = insertPatient(file, study);
     insertStudy(file, study, patient);
     insertSeries(file, series, study.StudyInstanceUID);
-    const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID);
+    const QDateTime received = QFileInfo(path).lastModified();
+    const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID, received);
     // A file that has replaced another is newer than its row. Viewers read it again when the row changes.
     if (!isAdded)
         (Query(file, "UPDATE image SET created_time = ?1 WHERE sop_iuid = ?2 AND created_time < ?1")
-         << QFileInfo(path).lastModified() << series.Images.first().SopInstUID.trimmed())
+         << received << series.Images.first().SopInstUID.trimmed())
             .run();
     const std::optional<PatientIdentity> other = patientOf(file, study.StudyInstanceUID.trimmed(), patient);
     if (other) ObjectRows::removePatientWithoutStudy(file, patient);

@@ -103,6 +103,17 @@ TEST_F(RegenerationTest, CutOffFilesAreNamedAndStay) {
     EXPECT_EQ(patientsAndImages(), QStringList({"Berg^Ole 3", "Holm^Ida 3"}));
 }
 
+TEST_F(RegenerationTest, OldStudiesStayOldForTheCleanUp) {
+    const QDateTime longAgo(QDate(2020, 1, 1), QTime(10, 0));
+    DatabaseFile(archive.installation.path("db")).execute("UPDATE study SET created_time = '2020-01-01'");
+    for (const QString& path : files) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(longAgo, QFile::FileModificationTime));
+    }
+    EXPECT_EQ(regenerate(), Regeneration::Done);
+    EXPECT_EQ(archive.connection.GetStudiesForOverflowManagement(30).size(), 2);
+}
+
 TEST_F(RegenerationTest, AnEmptyFolderAndACancelTakeNothingAway) {
     EXPECT_EQ(regenerate(true), Regeneration::Cancelled);
     EXPECT_EQ(patientsAndImages().size(), 2);
