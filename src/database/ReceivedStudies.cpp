@@ -34,7 +34,8 @@ void ReceivedStudies::EndArrival(const ImageBox& box, const QString& study) {
 
 ReceivedStudies::ReceivedStudies(const ImageBox& box) : m_box(box), m_folder(folderIn(box)) {
     DurableFiles::makeFolder(m_folder);
-    m_hasReplacements = !QDir(m_folder).entryList({"*_*"}, QDir::Files).isEmpty();
+    for (const QString& name : QDir(m_folder).entryList({"*_*"}, QDir::Files))
+        m_replaced.insert(name.section('_', 0, 0));
 }
 
 bool ReceivedStudies::note(const QString& name) {
@@ -50,7 +51,7 @@ bool ReceivedStudies::note(const QString& name) {
 bool ReceivedStudies::Note(const QString& file, bool isReplacement) {
     const ImageBox::Uids uids = m_box.uidsOf(file);
     const std::lock_guard lock(m_mutex);
-    if (isReplacement) m_hasReplacements = true;
+    if (isReplacement) m_replaced.insert(uids.study);
     return note(uids.study) && (!isReplacement || note(uids.study + '_' + uids.series + '_' + uids.sop));
 }
 
@@ -69,10 +70,11 @@ QStringList ReceivedStudies::Studies() const {
 }
 
 QStringList ReceivedStudies::replacementNotes(const QString& study) const {
-    return m_hasReplacements ? QDir(m_folder).entryList({study + "_*"}, QDir::Files) : QStringList();
+    return m_replaced.contains(study) ? QDir(m_folder).entryList({study + "_*"}, QDir::Files) : QStringList();
 }
 
 QStringList ReceivedStudies::Replacements(const QString& study) const {
+    const std::lock_guard lock(m_mutex);
     QStringList files;
     for (const QString& name : replacementNotes(study))
         files << m_box.imageFile(study, name.section('_', 1, 1), name.section('_', 2, 2));

@@ -2,7 +2,6 @@
 
 #include <QSet>
 #include <QStringList>
-#include <atomic>
 #include <chrono>
 #include <mutex>
 
@@ -46,8 +45,7 @@ private:
 
     const ImageBox m_box;
     const QString m_folder;
-    /// False when no note is of a replaced file, so that nobody searches thousands of them for one.
-    std::atomic<bool> m_hasReplacements = false;
-    std::mutex m_mutex;
-    QSet<QString> m_noted;  ///< names of the notes that this object has written
+    mutable std::mutex m_mutex;
+    QSet<QString> m_noted;     ///< names of the notes that this object has written
+    QSet<QString> m_replaced;  ///< studies with notes of replaced files; no other is searched for them
 };
