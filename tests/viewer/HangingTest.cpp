@@ -768,29 +768,31 @@ TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
 TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
     Settings().AutoTileViews = true;
     Settings().LeftToolBarIndex = 0;
-    Phantom series[4] = {Phantom(Phantom::CT), Phantom(Phantom::CT), Phantom(Phantom::CT),
-                         Phantom(Phantom::CT)};
-    for (int i = 0; i < 4; ++i) {
-        series[i].slices = i == 1 ? 10 : 20;
-        series[i].seriesNumber = i + 1;
-        series[i].studyUid = series[0].studyUid;
-        series[i].frameOfReferenceUid = series[0].frameOfReferenceUid;
+    const std::pair<int, int> slices[] = {{0, 5}, {0, 9}, {5, 19}, {19, 0}, {0, 19}};  // first and last
+    const Phantom body(Phantom::CT);
+    int number = 0;
+    for (const auto& [first, last] : slices) {
+        Phantom series(Phantom::CT);
+        series.slices = std::abs(last - first) + 1;
+        series.seriesNumber = ++number;
+        series.studyUid = body.studyUid;
+        series.frameOfReferenceUid = body.frameOfReferenceUid;
+        series.origin = body.position(0, 0, first);
+        if (last < first) series.sliceDistance *= -1;
+        Import(series);
     }
-    series[2].origin = series[0].position(0, 0, 5);
-    series[3].origin = series[0].position(0, 0, 19);
-    series[3].sliceDistance = -3;
-    for (const Phantom& one : series) Import(one);
-    Open({Row(series[0].studyUid), Study("Next^Patient", {"A"})});
+    Open({Row(body.studyUid), Study("Next^Patient", {"A"})});
     const QList<TdView*> views = Parts().views.VisibleViews();
-    const auto level = [&](int view) {
-        return views[view]->DicomData().ImagePosPat.section('\\', 2).toDouble();
-    };
-    const auto areTogether = [&](int image) {
-        const double z = series[0].position(0, 0, image)[2];
-        return Until([&] {
-            return level(0) == z && level(1) == std::min(z, series[1].position(0, 0, 9)[2]) &&
-                   level(2) == std::max(z, series[2].origin[2]) && level(3) == z;
-        });
+    TdView* const paged = views[4];
+    Parts().views.SetActiveView(paged);
+    const auto levels = [&] {
+        QList<int> shown;
+        for (int i = 0; i < 5; ++i)
+            for (int slice = 0; slice < 20; ++slice)
+                if (views[i]->DicomData().ImagePosPat.section('\\', 2).toDouble() ==
+                    body.position(0, 0, slice)[2])
+                    shown << slice;
+        return shown;
     };
     const std::function<void()> changes[] = {
         [&] {
@@ -801,29 +803,60 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
             Parts().sideBar.SetToolbarMode(4);
             Parts().sideBar.SetToolbarMode(0);
         },
-        [&] { Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[0])); },
+        [&] { Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(paged)); },
         [&] {
-            DoubleClick(views[0], {50, 50});
-            Parts().steps.Jump(views[0], 15);
-            DoubleClick(views[0], {50, 50});
+            DoubleClick(paged, {50, 50});
+            Parts().steps.Jump(paged, 3);
+            Parts().steps.Jump(paged, 12);
+            DoubleClick(paged, {50, 50});
         },
         [&] {
             DoubleClick(views[3], {50, 50});
             Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[2]));
-            Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(views[0]));
-            EXPECT_TRUE(Until([&] { return views[3]->LoadedImageNumber() == 12; }));
+            Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(paged));
             DoubleClick(views[3], {50, 50});
         }};
     for (const auto& change : changes) {
-        Parts().steps.Jump(views[0], 12);
-        ASSERT_TRUE(areTogether(12));
+        SCOPED_TRACE(&change - changes);
+        Parts().steps.Jump(paged, 12);
+        ASSERT_TRUE(Until([&] { return levels() == QList{5, 9, 12, 12, 12}; }));
         change();
-        EXPECT_TRUE(areTogether(views[0]->LoadedImageNumber())) << &change - changes;
-        ASSERT_TRUE(Painted());
-        QTest::qWait(100);  // they are coupled soon after their pictures have come
-        Parts().steps.Jump(views[0], 3);
-        EXPECT_TRUE(areTogether(3)) << &change - changes << ' ' << views[1]->LoadedImageNumber();
+        EXPECT_TRUE(Until([&] { return levels() == QList{5, 9, 12, 12, 12}; }));
+        Parts().steps.Jump(paged, 3);
+        EXPECT_TRUE(Until([&] { return levels() == QList{3, 3, 5, 3, 3}; }));
     }
+}
+
+TEST_F(Hanging, CoupledViewsFollowAnEnlargedOneUnread) {
+    Settings().CurrentMonitor1Split = {2, 1};
+    Phantom first(Phantom::CT), second(Phantom::CT), earlier(Phantom::CT);
+    earlier.origin = first.position(0, 0, -5);
+    second.studyUid = earlier.studyUid = first.studyUid;
+    second.frameOfReferenceUid = earlier.frameOfReferenceUid = first.frameOfReferenceUid;
+    for (Phantom* series : {&first, &second, &earlier}) {
+        series->slices = 20;
+        series->seriesNumber = ++written;
+        Import(*series);
+    }
+    Open({Row(first.studyUid)});
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    Parts().steps.Jump(views[1], 2);
+    Parts().sideBar.SetToolbarMode(0);
+    ASSERT_TRUE(Painted());
+
+    const FrameKey before = views[1]->Key();
+    DoubleClick(views[0], {50, 50});
+    Parts().steps.Jump(views[0], 9);
+    EXPECT_EQ(views[1]->Key(), before) << "reads pictures that nobody sees";
+    Parts().sideBar.SetToolbarMode(4);
+    DoubleClick(views[0], {50, 50});
+    EXPECT_TRUE(Until([&] { return views[1]->DicomData().SopInstUID == second.sopInstanceUid(11); }));
+    Parts().sideBar.SetToolbarMode(0);
+    Parts().steps.Jump(views[0], 0);
+    EXPECT_EQ(views[1]->LoadedImageNumber(), 2) << "the distance that the reader has set";
+
+    Parts().placement.LoadSeriesIntoView(views[1], Parts().studies.Places(0)[2]);
+    EXPECT_TRUE(Until([&] { return views[1]->LoadedImageNumber() == 5; })) << "where the other one begins";
 }
 
 TEST_F(Hanging, AStudyComesWholeWhileAFilmRuns) {

@@ -1,6 +1,5 @@
 #include "viewer/reading/SliceSync.h"
 
-#include <QTimer>
 #include <algorithm>
 #include <cmath>
 
@@ -10,6 +9,8 @@
 #include "viewer/reading/ImageSteps.h"
 
 namespace {
+
+constexpr int lookInterval = 20;  // ms between two looks whether the pictures are there
 
 FramePlane planeAt(const SlicePlanes& planes, int image) {
     return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
@@ -28,69 +29,92 @@ LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
 
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
+    m_wait.setSingleShot(true);
+    connect(&m_wait, &QTimer::timeout, this, &SliceSync::goToOneLevel);
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
     // A series that comes into a coupled view goes to the level of the others, and none of them jumps. With
     // "Bind" it begins with its first image.
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this, &imageSteps](TdView* view) {
         if (!view->Synchronize()) return;
-        UpdateSyncFrameDistances();
-        if (!imageSteps.ThroughSeries && view->LoadedImageNumber() == 0) goToLevel({view});
+        QList<TdView*> others = coupled();
+        others.removeOne(view);
+        const bool begins = !imageSteps.ThroughSeries && view->LoadedImageNumber() == 0;
+        if (!begins || !join(view, others, true)) UpdateSyncFrameDistances();
     });
+    connect(&views, &ViewPool::GridChanged, this, &SliceSync::showHidden);
     connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
     connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
 }
 
 void SliceSync::CoupleAll() {
+    m_wait.stop();
     for (TdView* view : m_views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
     UpdateSyncFrameDistances();
-    goToLevel({});
 }
 
 void SliceSync::CoupleAtOneLevel() {
     CoupleAll();
-    goToLevel(m_views.VisibleViews());
+    goToOneLevel();
 }
 
-// All coupled views. Those that an enlarged one hides go along, so that they are at its level when they are
-// back.
+// Waits for the pictures, since at first only they tell whether two views show the same body.
+void SliceSync::goToOneLevel() {
+    const QList<TdView*> views = coupled();
+    if (std::any_of(views.begin(), views.end(), std::mem_fn(&TdView::IsLoading)))
+        return m_wait.start(lookInterval);
+    couple(true);
+}
+
+// All coupled views, also those that an enlarged one hides. First come those that lead: a view at the end of
+// its series may only wait there for the others, and the active one is in the reader's hands.
 QList<TdView*> SliceSync::coupled() const {
+    const auto isInside = [](const TdView* view) {
+        return view->LoadedImageNumber() > 0 && view->LoadedImageNumber() + 1 < view->GetRefImageCount();
+    };
     QList<TdView*> views = m_views.Views();
     views.removeIf([](const TdView* view) { return !view->Synchronize(); });
+    std::stable_partition(views.begin(), views.end(),
+                          [this](const TdView* view) { return view == m_views.ActiveView(); });
+    std::stable_partition(views.begin(), views.end(), isInside);
     return views;
 }
 
-// Moves these views to the level of the others, or of the first one, and couples all anew. Waits for the
-// pictures, since only they tell whether two views show the same body.
-void SliceSync::goToLevel(const QList<TdView*>& moving) {
-    constexpr int pause = 20;  // ms
-    const QList<TdView*> views = coupled();
-    if (std::any_of(views.begin(), views.end(), std::mem_fn(&TdView::IsLoading)))
-        return QTimer::singleShot(pause, this, [this, moving] { goToLevel(moving); });
-    UpdateSyncFrameDistances();
-    QList<TdView*> leading, following;
-    for (TdView* view : views) (moving.contains(view) ? following : leading) << view;
-    for (TdView* view : following) {
-        takePlace(view, view->LoadedImageNumber());
-        const auto level = levelOf(leading, view);
+void SliceSync::couple(bool atOneLevel) {
+    QList<TdView*> leading;
+    for (TdView* view : coupled()) {
+        join(view, leading, atOneLevel);
         leading << view;
-        const auto slice = level ? SliceNearestTo(*level, *planesOf(view)) : std::nullopt;
-        if (slice && m_placement.ShowSeriesImage(view, slice->index)) takePlace(view, slice->index);
     }
-    if (!following.isEmpty()) UpdateSyncFrameDistances();
 }
 
-// The place at which the first of the others is coupled that shows the same body in comparable planes.
-std::optional<Vec3> SliceSync::levelOf(const QList<TdView*>& others, const TdView* view) const {
-    const QString& space = view->DicomData().FrameOfRefUID;
-    const FramePlane plane = m_places.value(view).plane;
-    if (space.isEmpty() || !plane.valid) return std::nullopt;
+// Couples the view at the level of the first of the others that shows the same body in comparable planes. The
+// view goes there, or else it has to be there already. A series that ends before this level counts as being
+// there, so that it goes along as soon as the others reach it. False: the view is coupled at its own level.
+bool SliceSync::join(TdView* view, const QList<TdView*>& others, bool goes) {
+    takePlace(view, view->LoadedImageNumber());
+    FramePlane& plane = m_places[view].plane;
+    const FramePlane own = plane;
+    const QString space = spaceOf(view);
     for (const TdView* other : others) {
         const FramePlane leading = m_places.value(other).plane;
-        if (other != view && other->DicomData().FrameOfRefUID == space && leading.valid &&
-            AreComparable(leading, plane))
-            return withMiddle(leading, *other).middle;
+        if (space.isEmpty() || spaceOf(other) != space || !own.valid || !leading.valid ||
+            !AreComparable(leading, own))
+            continue;
+        const Vec3 normal = NormalOf(own), level = withMiddle(leading, *other).middle;
+        plane.position = own.position + normal * (level - own.position).dot(normal);
+        const std::optional<int> image = imageFor(view, other);
+        if (image == view->LoadedImageNumber()) return true;
+        if (goes && image) return m_placement.ShowSeriesImage(view, *image);
+        plane = own;
+        return false;
     }
-    return std::nullopt;
+    return false;
+}
+
+// The frame of reference. A view that is loading may still have the picture of another series.
+QString SliceSync::spaceOf(const TdView* view) const {
+    return view->IsLoading() ? m_studies.Description(m_placement.PlaceOf(view)).frameOfReferenceUid
+                             : view->DicomData().FrameOfRefUID;
 }
 
 std::shared_ptr<const SlicePlanes> SliceSync::planesOf(const TdView* view) const {
@@ -115,22 +139,7 @@ void SliceSync::Toggle(TdView* view) {
 }
 
 void SliceSync::UpdateSyncFrameDistances() {
-    const QList<TdView*> views = coupled();
-    for (TdView* view : views) takePlace(view, view->LoadedImageNumber());
-    // A series that ends before the level of another one counts as being there, so that it goes along as soon
-    // as the others reach it.
-    for (const TdView* view : views)
-        for (TdView* other : views) {
-            const auto level = levelOf({other}, view);
-            const auto nearest = level ? SliceNearestTo(*level, *planesOf(view)) : std::nullopt;
-            auto& [plane, step, picture] = m_places[view];
-            if (!nearest || nearest->index != view->LoadedImageNumber() ||
-                nearest->distance <= std::abs(step.distance) / 2)
-                continue;
-            const Vec3 normal = NormalOf(plane);
-            plane.position = plane.position + normal * (*level - plane.position).dot(normal);
-            break;
-        }
+    couple(false);
 }
 
 void SliceSync::takePlace(TdView* view, int image) {
@@ -160,9 +169,22 @@ void SliceSync::follow(TdView* moved) {
         if (view == moved || !view->Files()) continue;
         const std::optional<int> image =
             plays && isFilm(view) ? imageInTime(view, moved) : imageFor(view, moved);
-        if (image && *image != view->LoadedImageNumber()) m_placement.ShowSeriesImage(view, *image);
+        if (!image || *image == view->LoadedImageNumber()) continue;
+        if (view->isHidden())
+            view->SetLoadedImageNumber(*image);  // its picture is loaded when the view is seen again
+        else
+            m_placement.ShowSeriesImage(view, *image);
     }
     if (plays) UpdateSyncFrameDistances();  // later steps by hand begin at these images
+}
+
+// Shows the images to which views have gone while an enlarged one hid them.
+void SliceSync::showHidden() {
+    for (TdView* view : m_views.VisibleViews()) {
+        const int shown = view->Files() ? view->Files()->indexOf(view->Key()) : -1;
+        if (shown >= 0 && shown != view->LoadedImageNumber())
+            m_placement.ShowSeriesImage(view, view->LoadedImageNumber());
+    }
 }
 
 int SliceSync::imageInTime(const TdView* view, const TdView* film) {

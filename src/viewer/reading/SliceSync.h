@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QObject>
+#include <QTimer>
 
 #include "dicom/Frames.h"
 #include "viewer/reading/SliceMath.h"
@@ -26,7 +27,7 @@ public:
     /// Couples all visible views that have an image.
     void CoupleAll();
     /// Couples the views when the reader has not brought them to one level. Views with comparable planes of
-    /// the same body go to the level of the first one as soon as their pictures are there.
+    /// the same body go to the level of the active one as soon as their pictures are there.
     void CoupleAtOneLevel();
     void ReleaseAll();
     /// Uncouples the view, or couples it with the active one. Called for a click with Ctrl.
@@ -36,12 +37,15 @@ public:
 
 private:
     QList<TdView*> coupled() const;
-    void goToLevel(const QList<TdView*>& moving);
-    std::optional<Vec3> levelOf(const QList<TdView*>& others, const TdView* view) const;
+    void goToOneLevel();
+    void couple(bool atOneLevel);
+    bool join(TdView* view, const QList<TdView*>& others, bool goes);
+    QString spaceOf(const TdView* view) const;
     std::shared_ptr<const SlicePlanes> planesOf(const TdView* view) const;
     void takePlace(TdView* view, int image);
     void keepPlaces();
     void follow(TdView* moved);
+    void showHidden();
     std::optional<int> imageFor(const TdView* view, const TdView* moved) const;
     int imageInTime(const TdView* view, const TdView* film);
 
@@ -55,6 +59,7 @@ private:
         FrameKey picture;
     };
     QHash<const TdView*, Place> m_places;
+    QTimer m_wait;  ///< runs while CoupleAtOneLevel waits for pictures
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
