@@ -132,6 +132,7 @@ bool DcmRoutingProcess::HoldsOthers() const {
 }
 
 bool DcmRoutingProcess::IsOverdue() const {
+    if (m_files.empty()) return false;
     const QFileInfo first(QString::fromStdString(m_files.front().path));
     return first.lastModified().daysTo(QDateTime::currentDateTime()) >= 7;
 }

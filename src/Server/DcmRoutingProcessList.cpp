@@ -42,7 +42,7 @@ void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
                        : m_settings.aetitle;
     m_maxAssociations = m_limits.multithreaded ? unsigned(m_limits.maxassociations) : 1;
     m_folder.setPath(QString::fromStdString(configuration.ImageBoxFolder()) + ".forwarding");
-    takeOver(m_settings.enabled ? configuration.routing.rules : std::vector<DcmRoutingRule>());
+    takeOver(configuration.routing.rules);
 }
 
 // Goes on with what a former server has not sent. Its rule can have another address by now.
@@ -58,9 +58,10 @@ void DcmRoutingProcessList::takeOver(const std::vector<DcmRoutingRule>& rules) {
         const auto rule = std::ranges::find_if(rules, [&](const DcmRoutingRule& present) {
             return present.filteraet == former.filteraet && present.aetitle == former.aetitle;
         });
-        const bool isSent = rule != rules.end();
-        auto process = makeProcess(m_folder.filePath(name), 0, ++number, isSent ? *rule : former);
-        if (isSent)
+        const bool hasRule = rule != rules.end();
+        auto process = makeProcess(m_folder.filePath(name), 0, ++number, hasRule ? *rule : former);
+        // While auto-routing is switched off, nothing is sent, but everything waits for the same time.
+        if (hasRule && (m_settings.enabled || !process->IsOverdue()))
             m_processes.push_back(std::move(process));
         else
             process->GiveUp();

@@ -125,13 +125,16 @@ TEST_F(RoutingTest, WhatHasWaitedIsSentInItsOrderToThePresentAddress) {
     QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
     const QStringList files = series(5);
     for (const QString& file : files) ASSERT_EQ(server.send({file}, m_fromCt1), 0);
-    ASSERT_TRUE(server.stop());
     const StoragePeer peer({ctImage}, {explicitLittle});
     DcmConfiguration configuration;
     ASSERT_TRUE(configuration.LoadOwn());
     configuration.routing.rules[0].port = uint16_t(peer.port());
-    ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
-    server.start();
+    for (const bool isEnabled : {false, true}) {  // switched off for a while, as when an archive moves
+        ASSERT_TRUE(server.stop());
+        configuration.autorouting.general.enabled = isEnabled;
+        ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+        server.start();
+    }
     const auto objects = peer.waitForObjects(5);
     ASSERT_EQ(objects.size(), 5u);
     for (int i = 0; i < 5; ++i) EXPECT_EQ(objects[i].sopInstance, value(files[i], DCM_SOPInstanceUID)) << i;
