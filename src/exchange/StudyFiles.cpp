@@ -39,7 +39,8 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
             study.*text = (*row).*text;
     const QStringList replaced =
         PresentationStateFiles::replacedBy(archive.Box().presentationStates(ticked.StudyInstanceUID));
-    for (TSeriesInfo series : isStored ? archive.SeriesOf(ticked.StudyInstanceUID) : ticked.Series) {
+    const auto present = isStored ? archive.SeriesOf(ticked.StudyInstanceUID) : ticked.Series;
+    for (TSeriesInfo series : present) {
         if (!isTicked(ticked, series.SerInstUID)) continue;
         if (isStored) series.Images = archive.ImagesOf(ticked.StudyInstanceUID, series.SerInstUID);
         const auto isReplaced = [&](const auto& image) { return replaced.contains(image.SopInstUID); };
@@ -48,9 +49,9 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
     }
     if (ticked.Checked == TriStateCheck::Mix)
         for (TSeriesInfo series : ticked.Series)
-            if (series.Checked &&
-                std::none_of(study.Series.begin(), study.Series.end(),
-                             [&](const auto& own) { return own.SerInstUID == series.SerInstUID; })) {
+            if (series.Checked && std::none_of(present.begin(), present.end(), [&](const auto& own) {
+                    return own.SerInstUID == series.SerInstUID;
+                })) {
                 series.Images.clear();
                 study.Series << series;
             }

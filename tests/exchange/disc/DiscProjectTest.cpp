@@ -187,8 +187,12 @@ TEST_F(DiscProjectTest, AColleaguesFindingsGoWithTheImages) {
     }
     EXPECT_TRUE(Archive::Instance().Enter(files).isEmpty());
     TStudyInfo row = *Archive::Instance().Row(ct.studyUid);
-    row.Checked = TriStateCheck::Checked;
+    row.Checked = TriStateCheck::Mix;
+    row.Series = Archive::Instance().SeriesOf(ct.studyUid);
+    for (TSeriesInfo& series : row.Series) series.Checked = true;
     const DiscOrder order = Order({row});
+    for (const TSeriesInfo& series : order.studies[0].Series)
+        EXPECT_FALSE(series.Images.isEmpty()) << "would count as deleted";
     const DiscOutcome outcome = Create(order);
     EXPECT_EQ(outcome.result, DiscOutcome::Complete);
     EXPECT_EQ(outcome.notListed, QStringList());
