@@ -67,10 +67,18 @@ QString PresentationStateFiles::describe(const TdcmHdrObj& header,
 }
 
 QStringList PresentationStateFiles::replacedBy(const QStringList& stateFiles) {
-    QStringList uids;
-    for (const QString& file : stateFiles)
-        uids += TdcmHdrObj(file).ReadTagValue(replacedStates).split('\\', Qt::SkipEmptyParts);
-    return uids;
+    QStringList replaced, present, beside;
+    for (const QString& file : stateFiles) {
+        const TdcmHdrObj state(file);
+        present << state.ReadTagValue(Tag::SOPInstanceUID);
+        replaced += state.ReadTagValue(replacedStates).split('\\', Qt::SkipEmptyParts);
+        if (state.TagExists(replacedStates)) continue;
+        // Earlier versions named none. They kept the states of a study in one series.
+        const QDir series(QFileInfo(file).path() + '/' + state.ReadTagValue(Tag::SeriesInstanceUID));
+        for (const QString& object : series.entryList({"*.dcm"})) beside << object.chopped(4);
+    }
+    beside.removeIf([&](const QString& uid) { return present.contains(uid); });
+    return replaced + beside;
 }
 
 bool PresentationStateFiles::copyInto(const QString& studyFolder, const QString& fileName) {

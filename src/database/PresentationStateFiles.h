@@ -20,10 +20,11 @@ bool isOwn(const TdcmHdrObj& header);
 QString describe(const TdcmHdrObj& header,
                  const std::function<QString(const QString& seriesUid)>& nameOf = {});
 
-/// Names the states whose values a state has taken over. They stay in the database, since archives that have
-/// them would send them again. But they are left out of all that leaves, as their findings may be corrected.
+/// Names the states of the study that later ones have replaced. They stay in the database, since archives
+/// that have them would send them again. But they are left out of all that leaves, as their findings may be
+/// corrected.
 inline constexpr TTagArray replacedStates{0x0071, 0x1050};
-/// The UIDs of the states that these ones have replaced.
+/// The UIDs of the replaced states. Takes all ".pre" files of a study.
 QStringList replacedBy(const QStringList& stateFiles);
 
 /// Copies the file into the study folder, unless its copy there is as new. When a state of another series has

@@ -5,6 +5,7 @@
 #include "ViewerInstallation.h"
 #include "core/Drafts.h"
 #include "database/Archive.h"
+#include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "exchange/StudyFiles.h"
@@ -456,6 +457,10 @@ TEST_F(Storing, ACorrectedFindingLeavesWithoutTheFormerOne) {
         QDir(QFileInfo(StatesOf(series).value(0)).path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(),
         2);
 
+    TdcmHdrObj earlier(StatesOf(series).value(0));  // earlier versions did not name what they replaced
+    earlier.DeleteTag(PresentationStateFiles::replacedStates);
+    ASSERT_TRUE(earlier.SaveAsDicom(StatesOf(series).value(0)));
+    EXPECT_TRUE(leaves());
     form->Commands()->Find("Storemeasurements1")->trigger();
     EXPECT_TRUE(form->MayEndProgram());
     Restart(series);

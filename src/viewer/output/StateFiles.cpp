@@ -23,14 +23,15 @@ struct StoredStates {
     // The numbers in use. Each has the series to which its state refers or, when the state does not hold all
     // groups of values, an empty list.
     QHash<int, QStringList> numbers;
-    // UIDs of the states that refer to one series alone, and of those that they have replaced, by series.
-    QHash<QString, QStringList> former;
+    QStringList replaced;                 // UIDs of states that later ones have replaced
+    QHash<QString, QStringList> present;  // UIDs of the others that refer to one series alone, by series
     QDateTime newest;
     QString seriesUid;           // the series in which the states are stored
     TprivatePRContainer merged;  // all states together, by series
 
     StoredStates(const ImageBox& box, const QString& study) {
         const QStringList files = box.presentationStates(study);
+        replaced = PresentationStateFiles::replacedBy(files);
         for (const QString& file : files) {
             const TdcmPRObj state(file);
             numbers[state.Number] =
@@ -41,15 +42,13 @@ struct StoredStates {
                 TryDicomTimeToTime(state.Dataset->ReadTagValue(Tag::PresentationCreationTime), time) &&
                 !(newest >= QDateTime(day, time)))
                 newest = QDateTime(day, time);
-            if (const QStringList shown = state.ReferencedSeries(); shown.size() == 1) {
-                QStringList& uids = former[shown.first()];
-                uids += PresentationStateFiles::replacedBy({file});
-                // A state that has findings on images that are not here now is still wanted.
-                if (std::ranges::all_of(state.Measurements(), [&](const MeasurementEntry& finding) {
-                        return QFileInfo::exists(box.imageFile(study, shown.first(), finding.sopUid));
-                    }))
-                    uids += state.Dataset->ReadTagValue(Tag::SOPInstanceUID);
-            }
+            // A state that has findings on images that are not here now is still wanted.
+            if (const QStringList shown = state.ReferencedSeries();
+                shown.size() == 1 &&
+                std::ranges::all_of(state.Measurements(), [&](const MeasurementEntry& finding) {
+                    return QFileInfo::exists(box.imageFile(study, shown.first(), finding.sopUid));
+                }))
+                present[shown.first()] += state.Dataset->ReadTagValue(Tag::SOPInstanceUID);
             // After a study was divided, the states' series may be in the other half.
             const QString series = state.Dataset->ReadTagValue(Tag::SeriesInstanceUID);
             if (QFileInfo::exists(box.seriesFolder(study, series))) seriesUid = series;
@@ -110,10 +109,10 @@ void write(StateFile& file, StoredStates& stored, const QString& path, const Sta
     state.UpdateSOPInstanceUID(GenerateUID(4));
     state.AddPrivateFilename(file.Name());
     state.AddVersionNumber(options.version);
-    QStringList& former = stored.former[file.seriesUid];
-    former.removeDuplicates();
-    if (state.Carries() == PRGroup::All)
-        state.Dataset->AddTag(PresentationStateFiles::replacedStates, former.join('\\').toLatin1());
+    QStringList replaced = stored.replaced;
+    if (state.Carries() == PRGroup::All) replaced += stored.present.value(file.seriesUid);
+    replaced.removeDuplicates();
+    state.Dataset->AddTag(PresentationStateFiles::replacedStates, replaced.join('\\').toLatin1());
 
     if (!state.SaveToFile(path)) throw Error("Could not write " + path);
 }
