@@ -73,6 +73,6 @@ QString ServerNewsText(const QStringList& notice,
             {first, SOPClassUIDToName(second)});
     if (kind == "NodeSilent")
         return sentence("NewsNodeSilent",
-                        "%s does not answer. What is forwarded to it waits for up to a week.", {first});
+                        "%s did not answer. What is forwarded to it waits for up to a week.", {first});
     return notice.join(' ');
 }
