@@ -29,6 +29,7 @@
 #include "browser/TransferMenu.h"
 #include "browser/calls/OutsideCalls.h"
 #include "browser/dialogs/ImportWindow.h"
+#include "browser/dialogs/KeptReports.h"
 #include "browser/dialogs/MailWindows.h"
 #include "browser/dialogs/ProvidedWindows.h"
 #include "browser/files/FileScan.h"
@@ -69,6 +70,7 @@
 #include "platform/Messages.h"
 #include "platform/SharedNames.h"
 #include "printing/PrintPreviewForm.h"
+#include "printing/report/ReportDraft.h"
 #include "printing/report/ReportFile.h"
 #include "support/AnsweringPeer.h"
 #include "support/FreePort.h"
@@ -1702,6 +1704,17 @@ TEST_F(Browser, WhatACallClosesIsCancelledBeforeItsStudiesCome) {
     });
     program.exec();
     EXPECT_TRUE(until([&] { return Opened() == QStringList("Patient2"); }));
+}
+
+TEST_F(Browser, AKeptReportIsOfferedForThePatientOfToday) {
+    Import("Corrected^Cora", "1");
+    ASSERT_TRUE(until([this] { return List().Count() == 1; }));
+    ReportDraft{List().Studies()[0].StudyInstanceUID, "Wrong, Wilma", {}, {}, {}}.Keep();
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Cancel);
+    OfferKeptReports(*form, *viewer);
+    EXPECT_TRUE(answers.Details().value(0).startsWith("Corrected, Cora"))
+        << answers.Details().join('|').toStdString();
 }
 
 TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {

@@ -6,6 +6,7 @@
 #include "browser/StudyBrowserForm.h"
 #include "browser/StudyOpening.h"
 #include "database/Archive.h"
+#include "picture/StudyCaption.h"
 #include "printing/report/ReportDraft.h"
 #include "ui/CommandTable.h"
 #include "ui/MessageDialog.h"
@@ -29,7 +30,7 @@ void OfferKeptReports(TStudyBrowserForm& browser, TViewerForm& viewer) {
         const auto answer = ShowMessage(
             &browser, {.text = TNyLocalize::Localize("ReportWasKept",
                                                      "This report was not saved when the program ended."),
-                       .details = draft.study,
+                       .details = study ? GetStudyTabCaption(*study) : draft.study,
                        .type = QMessageBox::Question,
                        .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
                        .defaultButton = QMessageBox::Yes,
