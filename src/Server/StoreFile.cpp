@@ -77,9 +77,14 @@ bool isSameObject(const std::string& a, const std::string& b) {
 }
 
 PixelFidelity fidelityOf(DcmDataset& dataset) {
+    std::string version;
+    if (textValue(dataset, DCM_SOPClassUID) == UID_BasicTextSRStorage)
+        for (const DcmTagKey& tag : {DCM_VerificationFlag, DCM_ContentDate, DCM_ContentTime})
+            version += textValue(dataset, tag);
     return {.lossyImageCompression = textValue(dataset, DCM_LossyImageCompression),
             .transferSyntax = DcmXfer(dataset.getOriginalXfer()).getXferID(),
-            .bitsAllocated = Codecs::readFrameHeader(dataset).bitsAllocated};
+            .bitsAllocated = Codecs::readFrameHeader(dataset).bitsAllocated,
+            .reportVersion = version};
 }
 
 // Which of the patient's data differ, for the log.
@@ -359,7 +364,7 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
     const std::string others = otherPatientData(received, *stored.getDataset());
     SCP_LOG(WARN, data.associationId,
-            name << "was received as a lossy copy (not replaced by it"
+            name << "was received as a lossy copy or former report (not replaced by it"
                  << (others.empty() ? "" : "; not taken over: " + others) << ")");
     return false;
 }

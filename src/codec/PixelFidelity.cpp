@@ -10,7 +10,8 @@ bool PixelFidelity::isLossy() const {
 }
 
 bool PixelFidelity::isPoorerThan(const PixelFidelity& stored) const {
-    return (isLossy() && !stored.isLossy()) || (bitsAllocated == 8 && stored.bitsAllocated == 16);
+    return (isLossy() && !stored.isLossy()) || (bitsAllocated == 8 && stored.bitsAllocated == 16) ||
+           reportVersion < stored.reportVersion;
 }
 
 bool MayTakePlace(const FileStructure::Result& object, const FileStructure::Result& stored,

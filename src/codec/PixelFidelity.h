@@ -6,12 +6,13 @@
 
 #include "codec/FileStructure.h"
 
-/// What a header says of how much its pixels have kept of the original. Archives and discs hand out copies
-/// that were compressed with losses under the original's own UIDs.
+/// What a header says of how much its pixels have kept of the original, and of which version a report is.
+/// Archives and discs hand out lossy copies and former texts under the original's own UIDs.
 struct PixelFidelity {
     std::string lossyImageCompression;  ///< the element's value
     std::string transferSyntax;         ///< UID of the syntax in which the object came
     std::int64_t bitsAllocated = 0;
+    std::string reportVersion;  ///< of a text report: verification flag, date and time, which only grow
 
     /// Whether this object has kept less of the original than the stored one of the same UIDs, which must
     /// then not be replaced.

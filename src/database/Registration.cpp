@@ -18,6 +18,7 @@
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
+#include "dicom/Tags.h"
 #include "dicom/Transcoding.h"
 #include "dicom/Uids.h"
 #include "platform/DurableFiles.h"
@@ -92,9 +93,14 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
 }
 
 PixelFidelity fidelityOf(const TdcmHdrObj& header) {
+    QString version;
+    if (header.ReadTagValue(Tag::SOPClassUID) == "1.2.840.10008.5.1.4.1.1.88.11")
+        for (const TTagArray& tag : {Tag::VerificationFlag, Tag::ContentDate, Tag::ContentTime})
+            version += header.ReadTagValue(tag).trimmed();
     return {.lossyImageCompression = header.ReadTagValue({0x0028, 0x2110}).trimmed().toStdString(),
             .transferSyntax = header.ReadTagValue({0x0002, 0x0010}).trimmed().toStdString(),
-            .bitsAllocated = header.ReadTagValue({0x0028, 0x0100}).toInt()};
+            .bitsAllocated = header.ReadTagValue({0x0028, 0x0100}).toInt(),
+            .reportVersion = version.toStdString()};
 }
 
 CorrectionNotes notesOf(const ImageBox& box) {
@@ -166,7 +172,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             !MayTakePlace(structure, FileStructure::check(placed.path.toStdString()), isPoorer)) {
             const bool isSame = Compare(placed.study.Patient(), stored->Patient()) == PatientMatch::Same;
             log->Log(LOG_WARNING, source,
-                     "Is not replaced by a lossy copy" +
+                     "Is not replaced by a lossy copy or former report" +
                          QString(isSame ? "" : " that names the patient differently") + ": " + placed.path);
             placed.study = *stored;
             return placed;

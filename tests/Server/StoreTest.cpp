@@ -765,6 +765,23 @@ TEST_F(StoreTest, LossyCopyReplacesNothingAndAWholeOneReplacesIt) {
     EXPECT_TRUE(decodedPixels(server.storedFiles()[0]) == decodedPixels(original));
 }
 
+TEST_F(StoreTest, FormerReportReplacesNoLaterOne) {
+    const QByteArray textReport = "1.2.840.10008.5.1.4.1.1.88.11";
+    const QuorinProcess server;
+    RawDicomPeer peer(server.port());
+    ASSERT_TRUE(peer.associate(textReport));
+    const auto storedAfter = [&](const QByteArray& time) {
+        const QByteArray report = element(8, 0x16, textReport) + element(8, 0x18, "1.2.3.1.1") +
+                                  element(8, 0x23, "20270102") + element(8, 0x33, time) +
+                                  element(0x20, 0xd, "1.2.3") + element(0x20, 0xe, "1.2.3.1");
+        EXPECT_EQ(peer.store(textReport, "1.2.3.1.1", report), 0);
+        return stringValue(server.storedFiles()[0], DCM_ContentTime);
+    };
+    EXPECT_EQ(storedAfter("100000"), "100000");
+    EXPECT_EQ(storedAfter("110000"), "110000");
+    EXPECT_EQ(storedAfter("100000"), "110000");
+}
+
 TEST_F(StoreTest, CutOffObjectReplacesNothing) {
     const auto number = [](int value) { return QByteArray(1, char(value)) + char(value >> 8); };
     const auto image = [&](int size) {

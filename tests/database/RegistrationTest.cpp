@@ -421,6 +421,9 @@ TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
         return archive.database.RegisterImage();
     };
     const auto stored = [&] {
+        system(("dcmdump " + archive.database.Filename + " 2>/dev/null | head -24; dcmftest " +
+                archive.database.Filename)
+                   .toLocal8Bit());
         return TdcmHdrObj(archive.connection.Box().imageFile(phantom.studyUid, phantom.seriesUid,
                                                              phantom.sopInstanceUid(0)));
     };
@@ -430,6 +433,32 @@ TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
     EXPECT_TRUE(import());
     EXPECT_FALSE(stored().TagExists({0x0028, 0x2110}));
     EXPECT_EQ(archive.look("SELECT patient_name FROM patient"), QStringList("Phantom^Anna"));
+}
+
+// Discs and archives give back what they got before a report was corrected or approved.
+TEST(Registration, AFormerReportReplacesNoLaterOne) {
+    TestArchive archive;
+    const auto import = [&](const char* flag, const char* time, const char* text) {
+        TdcmHdrObj report;
+        report.SetWriteWithPreamble(true);
+        report.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
+        report.AddTag(Tag::StudyInstanceUID, "1.2.3");
+        report.AddTag(Tag::SeriesInstanceUID, "1.2.3.1");
+        report.AddTag(Tag::SOPInstanceUID, "1.2.3.1.1");
+        report.AddTag(Tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.11");
+        report.AddTag(Tag::VerificationFlag, flag);
+        report.AddTag(Tag::ContentTime, time);
+        report.AddTag(Tag::StudyDescription, text);
+        archive.database.Filename = archive.installation.path("report.dcm");
+        EXPECT_TRUE(report.SaveAsDicom(archive.database.Filename));
+        EXPECT_TRUE(archive.database.RegisterImage());
+        return TdcmHdrObj(archive.database.FilenameInDatabase()).ReadTagValue(Tag::StudyDescription);
+    };
+    EXPECT_EQ(import("UNVERIFIED", "100000.000000", "first"), "first");
+    EXPECT_EQ(import("UNVERIFIED", "110000.000000", "corrected"), "corrected");
+    EXPECT_EQ(import("UNVERIFIED", "100000.000000", "first"), "corrected");
+    EXPECT_EQ(import("VERIFIED", "103000.000000", "approved elsewhere"), "approved elsewhere");
+    EXPECT_EQ(import("UNVERIFIED", "110000.000000", "corrected"), "approved elsewhere");
 }
 
 TEST(Registration, ADamagedImageGivesWayToAWholeOne) {

@@ -45,6 +45,9 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_EQ(first.ReadTagValue(Tag::PatientName), phantom.patientName);
     EXPECT_EQ(first.ReadTagValue(Tag::SeriesNumber), "7");
 
+    TdcmHdrObj old(file);
+    old.AddTag(Tag::ContentDate, "20200101");
+    ASSERT_TRUE(old.SaveAsDicom(file));
     ReportText changed = example;
     changed.summary = "Unchanged.";
     changed.isVerified = false;
@@ -66,6 +69,8 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_EQ(second.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
     EXPECT_EQ(second.ReadTagValue(Tag::PatientName), "Berg^Ole") << "the device has corrected the patient";
     EXPECT_EQ(second.ReadTagValue(Tag::PatientsBirthDate), "");
+    EXPECT_GT(second.ReadTagValue(Tag::ContentDate), "20200101")
+        << "copies of the former text are told by it";
 
     order.began.isVerified = false;  // somebody has approved it since
     ReportFile::Write(order, folder.path("beside.dcm"));

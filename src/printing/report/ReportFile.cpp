@@ -33,6 +33,8 @@ bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSROb
     report.SetCompletionFlag(text.isComplete ? CF_Complete : CF_Partial);
     report.SetVerificationFlag(text.isVerified ? VF_Verified : VF_Unverified);
     const QDateTime now = QDateTime::currentDateTime();
+    report.Header.AddTag(Tag::ContentDate, EncodeDicomDate(now.date()).toLatin1());
+    report.Header.AddTag(Tag::ContentTime, EncodeDicomTime(now.time()).toLatin1());
     if (text.isVerified &&
         !report.AddVerifyingObserverSequence({DisplayNameToPN(text.verifier), text.institution,
                                               EncodeDicomDate(now.date()) + EncodeDicomTime(now.time())}))
