@@ -234,7 +234,7 @@ void LayoutCommands::RestoreWindowState() {
     }
     m_thumbs.SetFoldStatus(custom().HideSeriesThumbBar ? TFoldStatus::fsCollapsed : TFoldStatus::fsExpanded);
     m_frame.SetThumbsHeight(std::max(custom().ViewerPreviewBarHeight, smallBar));
-    m_parts.views.SetDualMonitor(additional().DualMonitor);
+    m_parts.views.SetDualMonitor(additional().DualMonitor && TDualMonitorHandler::HasPair());
     m_parts.views.SetLastGrid(1, custom().CurrentMonitor1Split);
     m_parts.views.SetLastGrid(2, custom().CurrentMonitor2Split);
     fixBars();

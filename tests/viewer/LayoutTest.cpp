@@ -191,6 +191,12 @@ TEST_F(Layout, MonitorsThatAreScaledAreAPairToo) {
         EXPECT_TRUE(PassesOnTwoMonitors(installation, "Layout.MonitorsThatAreScaledAreAPairToo", scale));
 }
 
+TEST_F(Layout, ANewWindowKnowsThatTheSecondMonitorIsAway) {
+    TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->DualMonitor = true;
+    MakeWindow();
+    EXPECT_FALSE(Parts().views.DualMonitor()) << "otherwise it is enlarged when it opens";
+}
+
 TEST_F(Layout, WithoutASecondMonitorTheWholeWindowIsUsed) {
     TConfig::GetInstance()->GetInfo()->GetAdditionalSettings()->DualMonitor = true;
     Parts().views.SetDualMonitor(true);
