@@ -421,9 +421,6 @@ TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
         return archive.database.RegisterImage();
     };
     const auto stored = [&] {
-        system(("dcmdump " + archive.database.Filename + " 2>/dev/null | head -24; dcmftest " +
-                archive.database.Filename)
-                   .toLocal8Bit());
         return TdcmHdrObj(archive.connection.Box().imageFile(phantom.studyUid, phantom.seriesUid,
                                                              phantom.sopInstanceUid(0)));
     };
