@@ -105,7 +105,12 @@ int TNyCustomForm::ShowModal() {
         return script->people.isEmpty() ? int(Rejected) : script->people.takeFirst()(*this);
     }
     joinOwner(*this);
-    return exec();
+    const QPointer<TNyCustomForm> self(this);
+    const int result = exec();
+    // A log-out leaves the form open. Hidden only when it is destroyed, its field with the focus would call
+    // it too late.
+    if (self) hide();
+    return result;
 }
 
 void TNyCustomForm::UpdateLanguage() {

@@ -61,6 +61,7 @@ protected:
         form = std::make_unique<TImport2DcmForm>();
     }
     void TearDown() override {
+        if (form) form->hide();
         form.reset();
         Workers().waitForDone();
         FreeAllSingletons();

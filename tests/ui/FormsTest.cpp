@@ -213,3 +213,10 @@ TEST_F(Forms, AWindowOnTopGivesWayToTheDialogThatLocksIt) {
     dialog.ShowModal();
     EXPECT_TRUE(isOnTop()) << "again";
 }
+
+TEST_F(Forms, ADialogIsHiddenWhenTheProgramEndsBeforeIt) {
+    TNyCustomForm dialog;
+    QTimer::singleShot(0, &dialog, [] { QCoreApplication::exit(); });
+    EXPECT_EQ(dialog.ShowModal(), QDialog::Rejected);
+    EXPECT_TRUE(dialog.isHidden());
+}
