@@ -78,7 +78,8 @@ bool isSameObject(const std::string& a, const std::string& b) {
 
 PixelFidelity fidelityOf(DcmDataset& dataset) {
     std::string version;
-    if (textValue(dataset, DCM_SOPClassUID) == UID_BasicTextSRStorage)
+    if (textValue(dataset, DCM_SOPClassUID) == UID_BasicTextSRStorage &&
+        textValue(dataset, {0x0071, 0x0010}) == "ORV_TESSARO")
         for (const DcmTagKey& tag : {DCM_VerificationFlag, DCM_ContentDate, DCM_ContentTime})
             version += textValue(dataset, tag);
     return {.lossyImageCompression = textValue(dataset, DCM_LossyImageCompression),

@@ -12,7 +12,9 @@ struct PixelFidelity {
     std::string lossyImageCompression;  ///< the element's value
     std::string transferSyntax;         ///< UID of the syntax in which the object came
     std::int64_t bitsAllocated = 0;
-    std::string reportVersion;  ///< of a text report: verification flag, date and time, which only grow
+    /// Of a text report made by this suite: verification flag, date and time, which only grow. Others can
+    /// correct a report without a later date, or take its verification back.
+    std::string reportVersion;
 
     /// Whether this object has kept less of the original than the stored one of the same UIDs, which must
     /// then not be replaced.

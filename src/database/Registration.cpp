@@ -15,6 +15,7 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
+#include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
@@ -94,7 +95,8 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
 
 PixelFidelity fidelityOf(const TdcmHdrObj& header) {
     QString version;
-    if (header.ReadTagValue(Tag::SOPClassUID) == "1.2.840.10008.5.1.4.1.1.88.11")
+    if (header.ReadTagValue(Tag::SOPClassUID) == "1.2.840.10008.5.1.4.1.1.88.11" &&
+        PresentationStateFiles::isOwn(header))
         for (const TTagArray& tag : {Tag::VerificationFlag, Tag::ContentDate, Tag::ContentTime})
             version += header.ReadTagValue(tag).trimmed();
     return {.lossyImageCompression = header.ReadTagValue({0x0028, 0x2110}).trimmed().toStdString(),

@@ -770,16 +770,22 @@ TEST_F(StoreTest, FormerReportReplacesNoLaterOne) {
     const QuorinProcess server;
     RawDicomPeer peer(server.port());
     ASSERT_TRUE(peer.associate(textReport));
+    QByteArray maker = "ORV_TESSARO ";
     const auto storedAfter = [&](const QByteArray& time) {
-        const QByteArray report = element(8, 0x16, textReport) + element(8, 0x18, "1.2.3.1.1") +
+        const QByteArray uid = maker.isEmpty() ? "1.2.3.1.2" : "1.2.3.1.1";
+        const QByteArray report = element(8, 0x16, textReport) + element(8, 0x18, uid) +
                                   element(8, 0x23, "20270102") + element(8, 0x33, time) +
-                                  element(0x20, 0xd, "1.2.3") + element(0x20, 0xe, "1.2.3.1");
-        EXPECT_EQ(peer.store(textReport, "1.2.3.1.1", report), 0);
-        return stringValue(server.storedFiles()[0], DCM_ContentTime);
+                                  element(0x20, 0xd, "1.2.3") + element(0x20, 0xe, "1.2.3.1") +
+                                  element(0x71, 0x10, maker);
+        EXPECT_EQ(peer.store(textReport, uid, report), 0);
+        return stringValue(server.storedFiles().filter(uid + ".dcm")[0], DCM_ContentTime);
     };
     EXPECT_EQ(storedAfter("100000"), "100000");
     EXPECT_EQ(storedAfter("110000"), "110000");
     EXPECT_EQ(storedAfter("100000"), "110000");
+    maker.clear();  // what others mean by the time is not known
+    EXPECT_EQ(storedAfter("110000"), "110000");
+    EXPECT_EQ(storedAfter("100000"), "100000");
 }
 
 TEST_F(StoreTest, CutOffObjectReplacesNothing) {
