@@ -15,7 +15,7 @@
 #include "Server/Thumbnail.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
-#include "codec/PixelFidelity.h"
+#include "codec/ObjectQuality.h"
 #include "platform/DurableFiles.h"
 #include "platform/OutsideNames.h"
 #include "serveradmin/model/ServerNotices.h"
@@ -76,7 +76,7 @@ bool isSameObject(const std::string& a, const std::string& b) {
     return true;
 }
 
-PixelFidelity fidelityOf(DcmDataset& dataset) {
+ObjectQuality qualityOf(DcmDataset& dataset) {
     std::string version;
     if (textValue(dataset, DCM_SOPClassUID) == UID_BasicTextSRStorage &&
         textValue(dataset, {0x0071, 0x0010}) == "ORV_TESSARO")
@@ -353,7 +353,7 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     DcmDataset& received = *data.fileFormat.getDataset();
     const auto isPoorer = [&] {
         Codecs::loadFile(stored, data.fileName);
-        return fidelityOf(received).isPoorerThan(fidelityOf(*stored.getDataset()));
+        return qualityOf(received).isPoorerThan(qualityOf(*stored.getDataset()));
     };
     if (MayTakePlace(data.structure, structure, isPoorer)) {
         SCP_LOG(

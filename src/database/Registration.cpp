@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "codec/FileStructure.h"
-#include "codec/PixelFidelity.h"
+#include "codec/ObjectQuality.h"
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/Logger.h"
@@ -93,7 +93,7 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
     return study;
 }
 
-PixelFidelity fidelityOf(const TdcmHdrObj& header) {
+ObjectQuality qualityOf(const TdcmHdrObj& header) {
     QString version;
     if (header.ReadTagValue(Tag::SOPClassUID) == "1.2.840.10008.5.1.4.1.1.88.11" &&
         PresentationStateFiles::isOwn(header))
@@ -168,7 +168,7 @@ std::optional<PlacedFile> place(const QString& fileName, const PlacingOptions& o
             return {};
         }
         const auto isPoorer = [&] {
-            return fidelityOf(header).isPoorerThan(fidelityOf(TdcmHdrObj(placed.path)));
+            return qualityOf(header).isPoorerThan(qualityOf(TdcmHdrObj(placed.path)));
         };
         if (stored && !options.isOwnWork &&
             !MayTakePlace(structure, FileStructure::check(placed.path.toStdString()), isPoorer)) {

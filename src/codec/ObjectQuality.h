@@ -8,7 +8,7 @@
 
 /// What a header says of how much its pixels have kept of the original, and of which version a report is.
 /// Archives and discs hand out lossy copies and former texts under the original's own UIDs.
-struct PixelFidelity {
+struct ObjectQuality {
     std::string lossyImageCompression;  ///< the element's value
     std::string transferSyntax;         ///< UID of the syntax in which the object came
     std::int64_t bitsAllocated = 0;
@@ -16,9 +16,9 @@ struct PixelFidelity {
     /// correct a report without a later date, or take its verification back.
     std::string reportVersion;
 
-    /// Whether this object has kept less of the original than the stored one of the same UIDs, which must
-    /// then not be replaced.
-    bool isPoorerThan(const PixelFidelity& stored) const;
+    /// Whether this object has kept less of the original than the stored one of the same UIDs, or is a former
+    /// report. The stored one must then not be replaced.
+    bool isPoorerThan(const ObjectQuality& stored) const;
 
 private:
     bool isLossy() const;

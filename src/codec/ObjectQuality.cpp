@@ -1,15 +1,15 @@
-#include "codec/PixelFidelity.h"
+#include "codec/ObjectQuality.h"
 
 #include <string_view>
 
-bool PixelFidelity::isLossy() const {
+bool ObjectQuality::isLossy() const {
     // Not every converter marks what it has made. These syntaxes have no lossless form.
     constexpr std::string_view baseline = "1.2.840.10008.1.2.4.50", extended = "1.2.840.10008.1.2.4.51";
     return lossyImageCompression.starts_with("01") || transferSyntax == baseline ||
            transferSyntax == extended;
 }
 
-bool PixelFidelity::isPoorerThan(const PixelFidelity& stored) const {
+bool ObjectQuality::isPoorerThan(const ObjectQuality& stored) const {
     return (isLossy() && !stored.isLossy()) || (bitsAllocated == 8 && stored.bitsAllocated == 16) ||
            reportVersion < stored.reportVersion;
 }
