@@ -8,7 +8,6 @@
 
 #include "platform/Mailbox.h"
 
-class InstanceLock;
 class OutsideCalls;
 class QuitSignals;
 class TLogForm;

@@ -4,11 +4,6 @@
 #include <dcmtk/dcmdata/dccodec.h>
 
 class DJ2KCodecParameter;
-class DJ2KRepresentationParameter;
-
-namespace J2kInternals {
-struct ImageParameters;
-}
 
 /// Encodes images of 8 or 16 allocated bits, one or three samples, into JPEG 2000 for DCMTK. Lossless coding
 /// returns every bit of the pixel words. Holds no state, so all threads share the registered ones.

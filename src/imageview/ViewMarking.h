@@ -6,7 +6,6 @@
 #include "picture/ViewMarks.h"
 #include "picture/measuring/MeasurementScale.h"
 
-class TCalibrationQueryForm;
 class TdView;
 class TROIData;
 

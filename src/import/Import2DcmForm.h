@@ -18,7 +18,6 @@ class ScannerLink;
 class StagedPreview;
 class StagingQueue;
 class TDIFrameCustom;
-class TNyToolPanel;
 class TProgressForm;
 class TRawImageForm;
 enum class StagingProblem;

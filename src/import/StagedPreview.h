@@ -8,8 +8,6 @@
 #include "picture/pixels/DcmCacheList.h"
 #include "picture/states/PrivatePRContainer.h"
 
-class CommandTable;
-class QMenu;
 class TChip;
 class TdView;
 class TNyCustomForm;

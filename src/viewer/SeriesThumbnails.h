@@ -12,7 +12,6 @@
 #include "viewer/StudyModel.h"
 
 class SeriesPlacement;
-class TdView;
 class TThumbBar;
 struct TThumbImage;
 class ViewPool;

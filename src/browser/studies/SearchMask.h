@@ -10,9 +10,7 @@
 
 class QCheckBox;
 class QComboBox;
-class QGridLayout;
 class QLineEdit;
-class QPushButton;
 class TChip;
 class TCustomSettings;
 class TDateField;

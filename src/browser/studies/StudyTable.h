@@ -13,7 +13,6 @@
 #include "browser/studies/StudyTableModel.h"
 #include "ui/Lists.h"
 
-class TLocalSettings;
 struct TStudyTableSettings;
 
 /// The study table. Rows are remembered by their UIDs, so ticked, open and focused rows and the scroll

@@ -6,11 +6,9 @@
 class IReceivedFiles;
 class MailList;
 class MailText;
-class QFrame;
 class QLabel;
 class QProgressBar;
 class QPushButton;
-class QSplitter;
 class QStackedWidget;
 class QTreeView;
 class TToolBar;

@@ -8,7 +8,6 @@ class QCheckBox;
 class QComboBox;
 class QFrame;
 class QLineEdit;
-class QPushButton;
 
 /// The rules for previous studies, modality by modality. Changes reach the manager's configurations at once.
 /// They are undone when the window is closed without "Save and exit".

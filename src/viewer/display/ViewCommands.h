@@ -3,7 +3,6 @@
 #include <QObject>
 
 class CommandTable;
-class QToolButton;
 class SeriesPlacement;
 class StudyModel;
 class TdView;

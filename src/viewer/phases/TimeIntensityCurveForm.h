@@ -4,7 +4,6 @@
 #include "ui/NyForm.h"
 
 class CurveChart;
-class QHBoxLayout;
 class QLabel;
 class TMultiPhaseManager;
 
