@@ -12,7 +12,6 @@ class FormatSettings {
 public:
     explicit FormatSettings(const QLocale& locale = QLocale());
 
-    const QString& ShortDateFormat() const { return m_dateFormat; }
     QString DateToStr(const QDate& date) const;  ///< empty for an invalid date
     /// `format` is a pattern of QLocale::toString. Empty for an invalid time.
     QString TimeToStr(const QTime& time, const QString& format = "HH:mm:ss") const;

@@ -40,7 +40,6 @@ public:
     void InitializeConnection(const QString& DatabaseDir);
     /// Fills the cache. Call once for each database that was opened.
     void InitializeDB();
-    bool IsOpen() const { return FFile != nullptr; }
     QString DatabaseDir() const { return FDatabaseDir; }
     void SetImageBoxDir(const QString& Path);
     QString ImageBoxDir() const { return FImageBox.folder(); }

@@ -13,11 +13,4 @@ struct ReadingData {
     SelectedImages selected;
     TdcmCacheList cache;
     bool autoContrast = false;  ///< the reader's choice; views of the next study begin with it, too
-
-    void Clear() {
-        selected.Clear();
-        measurements.Clear();
-        presentations.Clear();
-        cache.Clear();
-    }
 };

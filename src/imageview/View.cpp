@@ -219,10 +219,6 @@ QString TdView::getFilenameWithFRMSuffix() const {
     return m_key.file.isEmpty() ? QString() : m_key.text(std::max(m_key.frame, ImageMultiFrameCount()));
 }
 
-void TdView::SetImageSlice(int frame) {
-    if (!m_key.file.isEmpty()) SetFilename(FrameKey{m_key.file, frame}.text(std::max(2, frame)));
-}
-
 int TdView::ImageMultiFrameCount() const {
     return State().image && State().image->key.file == m_key.file ? State().image->frameCount : 0;
 }

@@ -56,7 +56,6 @@ public:
     QString getFilenameWithFRMSuffix() const;
     const FrameKey& Key() const { return m_key; }
     int ImageSlice() const { return m_key.frame; }
-    void SetImageSlice(int frame);
     int ImageMultiFrameCount() const;
 
     /// Sets the images of the series in this view, for steps, tiles, scroll bar and reading ahead.

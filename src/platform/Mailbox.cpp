@@ -227,11 +227,6 @@ quint32 Mailbox::find(const QString& className) {
     return 0;
 }
 
-bool Mailbox::exists(quint32 number) {
-    const QString file = fileOf(number);
-    return !file.isEmpty() && SocketFile(file).isServed();
-}
-
 std::optional<qint64> Mailbox::send(quint32 number, const MailMessage& message, int timeoutMs) {
     if (const auto [box, handler] = ownMailbox(number); box)
         return sendInProcess(box, handler, message, timeoutMs);

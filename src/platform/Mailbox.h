@@ -41,7 +41,6 @@ public:
 
     /// The number of an open mailbox of this class that belongs to the same user, or 0.
     static quint32 find(const QString& className);
-    static bool exists(quint32 number);
     /// Sends and waits for the answer; nothing when the mailbox is gone or the time is over.
     static std::optional<qint64> send(quint32 number, const MailMessage& message, int timeoutMs = 5000);
     /// Hands a message over without waiting for its handling. False when the mailbox is gone.

@@ -18,7 +18,6 @@ public:
     SharedMemory& operator=(const SharedMemory&) = delete;
 
     char* data() const { return m_data; }
-    qint64 size() const { return m_size; }
 
 private:
     SharedMemory(const QString& name, char* data, qint64 size) : m_name(name), m_data(data), m_size(size) {}

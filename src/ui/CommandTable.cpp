@@ -134,11 +134,6 @@ void CommandTable::SetShortCaption(QAction* action, const QString& shortCaption)
     ShowTexts(action);
 }
 
-void CommandTable::ShowKey(QAction* action, const QKeySequence& key) {
-    m_entries[action].key = key;
-    ShowTexts(action);
-}
-
 QAction* CommandTable::WithKey(const QKeySequence& key) const {
     QAction* found = nullptr;
     for (QAction* action : m_actions) {

@@ -83,8 +83,6 @@ public:
     void SetHint(QAction* action, const QString& hint);
     QString ShortCaption(const QAction* action) const;
     void SetShortCaption(QAction* action, const QString& shortCaption);
-    /// Shows a key beside the command, for windows that handle keys themselves.
-    void ShowKey(QAction* action, const QKeySequence& key);
     /// The command that shows this key; null when there is none. When there are several, the enabled one.
     QAction* WithKey(const QKeySequence& key) const;
     /// What the window itself does with a key: the caption of a command, else the answer of OtherKeys; empty

@@ -148,11 +148,6 @@ void TThumbBar::ShowProgressBar(bool Enable) {
     FProgBar->setVisible(Enable);
 }
 
-void TThumbBar::SetProgress(int position, int maximum) {
-    FProgBar->setMaximum(maximum);
-    FProgBar->setValue(position);
-}
-
 void TThumbBar::SetShowNumberOfImages(bool Value) {
     m_list->ShowCounts = Value;
     m_list->viewport()->update();

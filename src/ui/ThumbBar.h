@@ -66,8 +66,6 @@ public:
 
     /// Shows or hides the thin bar at the lower edge, for a retrieve that brings more series.
     void ShowProgressBar(bool Enable);
-    /// 0 of 0 means that the end is not known.
-    void SetProgress(int position, int maximum);
 
     void SetShowNumberOfImages(bool Value);
     void SetShowSeriesDescription(bool Value);  ///< shows the description as a tool tip

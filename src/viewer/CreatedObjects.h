@@ -19,7 +19,6 @@ public:
     /// Adds an object of a study that may have been closed meanwhile.
     void Add(const QString& file, const TStudyInfo& study);
     QStringList Files() const { return m_files.keys(); }
-    void Clear() { m_files.clear(); }
     void Remove(const QStringList& files) {  ///< after another window has sent them
         for (const QString& file : files) m_files.remove(file);
     }

@@ -36,7 +36,6 @@ TEST_F(MailboxTest, ofAKilledProgramIsGoneAtOnce) {
     peer.kill();
     EXPECT_FALSE(Mailbox::post(number, {1}));
     EXPECT_EQ(Mailbox::find("TPeer"), 0u);
-    EXPECT_FALSE(Mailbox::exists(number));
 }
 
 TEST_F(MailboxTest, ofAKilledProgramIsAskedOnlyOnce) {

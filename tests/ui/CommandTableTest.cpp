@@ -106,9 +106,8 @@ TEST_F(Commands, AWindowThatHandlesKeysItselfOnlyShowsThem) {
     EXPECT_EQ(next->text(), "&Next\tN");
     EXPECT_EQ(CommandTable::Caption(next), "&Next");
     EXPECT_EQ(next->iconText(), "Next");
-    shown.ShowKey(next, QKeySequence(Qt::Key_F3));
     shown.SetCaption(next, "&Weiter");
-    EXPECT_EQ(next->text(), "&Weiter\tF3");
+    EXPECT_EQ(next->text(), "&Weiter\tN");
 }
 
 TEST_F(Commands, AllCanBeTriggeredByATest) {

@@ -104,7 +104,7 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     EXPECT_EQ(answers.Asked(),
               QStringList{"This shortcut is already in use. Please choose another key combination"});
     // The form asks before it takes a key that already has a function in the window.
-    table.ShowKey(off, QKeySequence("Ctrl+F5"));
+    table.Add({.names = {"PrintBtn"}, .caption = "Print", .key = QKeySequence("Ctrl+F5")});
     table.OtherKeys = [](const QKeySequence& key) { return key == QKeySequence("F6") ? "Presets" : ""; };
     const auto choose = [&](int key, const char* additional) {
         auto* list = form.findChildren<QListWidget*>()[0];
@@ -114,7 +114,7 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
         form.findChild<QPushButton*>("btnAdd")->click();
     };
     choose(116, "rbCtrl");
-    EXPECT_TRUE(answers.Asked().last().contains("Off")) << answers.Asked().last().toStdString();
+    EXPECT_TRUE(answers.Asked().last().contains("Print")) << answers.Asked().last().toStdString();
     choose(117, "rbNone");
     EXPECT_TRUE(answers.Asked().last().contains("Presets"));
     EXPECT_EQ(keys.Count(), 1);
@@ -127,6 +127,6 @@ TEST_F(Keys, TheOverviewAddsAndDeletes) {
     EXPECT_EQ(keys.Count(), 0);
     ASSERT_EQ(grid->rowCount(), 2) << "the window's own keys";
     EXPECT_EQ(grid->item(0, 1)->text() + grid->item(0, 2)->text(), "F6Presets");
-    EXPECT_EQ(grid->item(1, 0)->text() + grid->item(1, 2)->text(), "CtrlOff");
+    EXPECT_EQ(grid->item(1, 0)->text() + grid->item(1, 2)->text(), "CtrlPrint");
     EXPECT_EQ(grid->item(0, 0)->flags(), Qt::NoItemFlags);
 }

@@ -340,7 +340,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     PreparedAnswers answers;
     answers.Use([](QDialog&) { return int(QDialog::Rejected); });
     command->trigger();
-    EXPECT_TRUE(Parts().hanging.FileOfStudy().isEmpty()) << "cancelled";
+    EXPECT_FALSE(QFile::exists(Parts().hanging.PathForStudy())) << "cancelled";
     answers.Use(save("Lung first"));
     command->trigger();
 
@@ -377,7 +377,7 @@ TEST_F(Hanging, TheReadersLayoutIsKeptForTheNextStudyOfItsKind) {
     answers.Use(remove).Press(QMessageBox::Yes);
     command->trigger();
     const auto left = [&] {
-        const HangingProtocolFile file(Parts().hanging.FileOfStudy());
+        const HangingProtocolFile file(Parts().hanging.PathForStudy());
         return file.HasProtocols() ? file.Alternatives(file.Sections().first()) : QStringList();
     };
     EXPECT_EQ(left(), QStringList("Lung first")) << "only the one on the screen goes";
@@ -549,7 +549,7 @@ TEST_F(Hanging, OnOneMonitorTheSeriesOfBothStandInOneGrid) {
         return dialog.result();
     });
     form->Commands()->Find("HangingProtocolls1")->trigger();
-    EXPECT_EQ(HangingProtocolFile(Parts().hanging.FileOfStudy()).Alternatives("A,B,C").size(), 2)
+    EXPECT_EQ(HangingProtocolFile(Parts().hanging.PathForStudy()).Alternatives("A,B,C").size(), 2)
         << "the one for two monitors stays";
 }
 
@@ -643,7 +643,7 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
     EXPECT_EQ(Shown().size(), 3);
     answers.Press(QMessageBox::Yes);
     edit(0, [](QDialog& dialog) { dialog.findChild<QPushButton*>("btDelete")->click(); });
-    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.FileOfStudy()).HasProtocols());
+    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.PathForStudy()).HasProtocols());
 }
 
 TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
@@ -668,7 +668,7 @@ TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
         ASSERT_TRUE(Painted());
     };
     const auto stored = [this] {
-        return HangingProtocolFile(Parts().hanging.FileOfStudy()).ReadGeneral(0, {});
+        return HangingProtocolFile(Parts().hanging.PathForStudy()).ReadGeneral(0, {});
     };
     edit(1);
     EXPECT_TRUE(stored().autoLayout);

@@ -196,7 +196,7 @@ TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
         ASSERT_TRUE(Save("btnApprove"));
         const bool isSent = Parts().created.Files().isEmpty();
         EXPECT_EQ(isSent, study.StudyInstanceUID == ida.StudyInstanceUID);
-        Parts().created.Clear();
+        Parts().created.Remove(Parts().created.Files());
     }
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }

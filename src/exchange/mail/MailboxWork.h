@@ -34,7 +34,6 @@ public:
     explicit MailboxWork(QObject* parent = nullptr) : QObject(parent) {}
     ~MailboxWork() override { *m_cancelled = true; }
 
-    bool IsRunning() const { return m_isRunning; }
     /// Stops the running command, which still reports its end.
     void Cancel() { *std::exchange(m_cancelled, std::make_shared<std::atomic<bool>>(false)) = true; }
     /// A function by which work in other threads learns whether Cancel() has been called since.

@@ -55,7 +55,6 @@ public:
     /// @}
 
     const ViewState& State() const { return m_state; }
-    const ViewGeometry& Geometry() const { return m_geometry; }
     const PixelUnit& Unit() const { return m_unit; }  ///< size of a pixel for the entry being drawn
     QString LengthOf(QPointF from, QPointF to) const;
 

@@ -11,7 +11,6 @@ using ColorTable = std::array<QRgb, 256>;
 namespace ColorScheme {
 inline constexpr int Grey = 1;
 inline constexpr int GreyNegative = -1;
-inline constexpr int HotNegative = -2;
 }  // namespace ColorScheme
 
 /// Colours for grey levels 0 to 255. Numbers 1 to 11 and 13 are schemes, -1 and -2 the negatives of 1 and 2;

@@ -117,11 +117,6 @@ void HangingProtocols::addCommands() {
                           .enabled = has(-1)});
 }
 
-QString HangingProtocols::FileOfStudy() const {
-    const QString path = PathForStudy();
-    return QFile::exists(path) ? path : QString();
-}
-
 QString HangingProtocols::pathOf(const QString& key) const {
     const QString name = key + ".ini";
     if (!OutsideNames::isPlainName(name)) return {};

@@ -23,10 +23,8 @@ class HangingProtocols : public QObject {
 public:
     explicit HangingProtocols(const ViewerParts& parts);
 
-    /// The file into which the main study's protocols are saved; empty when there is none yet.
-    QString FileOfStudy() const;
-    /// The path for the main study's protocol file, whether it exists or not; empty when the study can have
-    /// none.
+    /// The path of the file into which the main study's protocols are saved, whether it exists or not; empty
+    /// when the study can have none.
     QString PathForStudy() const;
     /// The file with older protocols for studies like the main one; empty when there is none.
     QString OlderFileOfStudy() const;
@@ -56,7 +54,6 @@ public:
     void Keep();
     void BringBack();
 
-    const THangingProtocolClass& Model() const { return m_model; }
     /// Stored presentation states have set the scope, so that a protocol leaves it alone.
     bool FSkipScopeChange = false;
 

@@ -32,7 +32,6 @@ public:
     /// still, but is not ended.
     void SetSpeed(int speed);
     int Speed() const;
-    int Interval() const { return m_interval; }  ///< ms between two images; 0: the film stands still
 
 signals:
     void Switched(bool on);  ///< on while playing or paused; the study's layout does not change then

@@ -20,7 +20,6 @@ public:
                ScoutPanel& panel);
 
     void SetActive(bool on);
-    bool IsActive() const { return m_on; }
     /// Draws the lines anew, or takes them away.
     void Draw();
 
