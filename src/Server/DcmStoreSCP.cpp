@@ -6,7 +6,6 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <QFile>
 #include <algorithm>
 #include <cctype>
 #include <charconv>
@@ -15,7 +14,6 @@
 #include "ServerLib/DcmModuleVersion.h"
 #include "ServerLib/Loggers.h"
 #include "codec/Codecs.h"
-#include "platform/Folders.h"
 #include "platform/Messages.h"
 #include "platform/StorageFolders.h"
 #include "serveradmin/model/ServerFolders.h"

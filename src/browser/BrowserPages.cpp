@@ -6,7 +6,6 @@
 #include "browser/files/FolderPage.h"
 #include "core/Config.h"
 #include "ui/DialogParts.h"
-#include "ui/Lists.h"
 #include "ui/controls/TabControl.h"
 
 BrowserPages::BrowserPages(QWidget* parent) : QTabWidget(parent) {

@@ -19,7 +19,6 @@
 #include "browser/studies/SearchMask.h"
 #include "browser/studies/StudySearch.h"
 #include "browser/studies/StudyTable.h"
-#include "core/Config.h"
 #include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"

@@ -6,7 +6,6 @@
 #include "browser/BrowserTexts.h"
 #include "browser/ProgressPanel.h"
 #include "browser/studies/StudyTable.h"
-#include "core/Logger.h"
 #include "database/Archive.h"
 #include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"

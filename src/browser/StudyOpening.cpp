@@ -9,7 +9,6 @@
 #include "core/Logger.h"
 #include "dicom/PersonNames.h"
 #include "ui/MessageDialog.h"
-#include "ui/language/Texts.h"
 #include "viewer/ViewerForm.h"
 
 namespace {

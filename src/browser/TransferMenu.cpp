@@ -17,7 +17,6 @@
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
 #include "exchange/StudyFiles.h"
-#include "imageview/ReadingData.h"
 #include "network/RetrieveJob.h"
 #include "network/SendFiles.h"
 #include "picture/StudyCaption.h"

@@ -7,7 +7,6 @@
 #include <QPushButton>
 
 #include "ui/DialogParts.h"
-#include "ui/Icons.h"
 #include "ui/controls/SmallControls.h"
 
 namespace {

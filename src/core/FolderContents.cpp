@@ -8,7 +8,6 @@
 
 #include "core/Error.h"
 #include "core/Logger.h"
-#include "platform/OutsideNames.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "core/Processes.h"
 
-#include <QCoreApplication>
 #include <QEventLoop>
 #include <QProcess>
 #include <memory>

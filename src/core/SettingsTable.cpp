@@ -1,7 +1,6 @@
 #include "core/SettingsTable.h"
 
 #include "core/Error.h"
-#include "core/Logger.h"
 #include "core/NyInfo.h"
 #include "core/ValueCoding.h"
 

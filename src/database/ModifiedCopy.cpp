@@ -1,6 +1,5 @@
 #include "database/ModifiedCopy.h"
 
-#include <QFile>
 #include <algorithm>
 
 #include "core/Logger.h"

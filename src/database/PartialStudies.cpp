@@ -1,7 +1,6 @@
 #include "database/PartialStudies.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QJsonArray>

@@ -1,7 +1,6 @@
 #include <QFileInfo>
 
 #include "core/Logger.h"
-#include "core/Texts.h"
 #include "database/ColumnValues.h"
 #include "database/FindFilters.h"
 #include "database/SQLiteAdapter.h"

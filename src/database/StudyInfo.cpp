@@ -5,7 +5,6 @@
 #include <numeric>
 #include <stdexcept>
 
-#include "core/Dates.h"
 #include "core/Texts.h"
 #include "database/ColumnValues.h"
 #include "dicom/DicomDates.h"

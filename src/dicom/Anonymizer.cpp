@@ -6,7 +6,6 @@
 #include "core/Error.h"
 #include "core/Texts.h"
 #include "dicom/DICOM.h"
-#include "dicom/DatasetTags.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/EncodedTexts.h"
 #include "dicom/PatientIdentity.h"

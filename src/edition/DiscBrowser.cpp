@@ -8,7 +8,6 @@
 #include "browser/BrowserPages.h"
 #include "browser/StudyActions.h"
 #include "browser/StudyBrowserForm.h"
-#include "browser/studies/SearchMask.h"
 #include "browser/studies/StudyTable.h"
 #include "ui/CommandTable.h"
 #include "ui/controls/FoldPanel.h"

@@ -12,11 +12,7 @@
 #include "imageview/FrameSource.h"
 #include "imageview/TileGrid.h"
 #include "imageview/ViewMarking.h"
-#include "picture/DisplayState.h"
-#include "picture/DisplayedArea.h"
-#include "picture/PatientMix.h"
 #include "picture/pixels/DcmCacheList.h"
-#include "picture/states/PrivatePRContainer.h"
 
 namespace {
 

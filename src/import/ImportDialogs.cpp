@@ -8,7 +8,6 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QSpinBox>
-#include <QStyle>
 
 #include "core/Config.h"
 #include "ui/Busy.h"
@@ -16,7 +15,6 @@
 #include "ui/Icons.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
-#include "ui/language/Texts.h"
 
 // --------------------------------------------------------------------------------------------- raw pixels
 

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <QDeadlineTimer>
-#include <QFile>
 #include <QThread>
 
 #include "platform/Rights.h"

@@ -4,7 +4,6 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "core/Texts.h"
 #include "dicom/EncodedTexts.h"
 #include "dicom/HeaderExtensions.h"
 #include "dicom/SopClassNames.h"

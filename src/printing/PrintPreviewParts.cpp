@@ -1,7 +1,6 @@
 // Builds the window of the print preview.
 
 #include <QCheckBox>
-#include <QLineEdit>
 #include <QProgressBar>
 #include <QRadioButton>
 #include <QRegularExpressionValidator>
@@ -21,7 +20,6 @@
 #include "ui/Icons.h"
 #include "ui/NyToolPanel.h"
 #include "ui/Styles.h"
-#include "ui/controls/SmallControls.h"
 
 namespace {
 

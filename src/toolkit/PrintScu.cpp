@@ -1,7 +1,6 @@
 #include "toolkit/PrintScu.h"
 
 #include "codec/Codecs.h"
-#include "toolkit/Dataset.h"
 #include "toolkit/Logging.h"
 #include "toolkit/Texts.h"
 

@@ -11,7 +11,6 @@
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/ThumbBar.h"
-#include "ui/controls/SidePanel.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"

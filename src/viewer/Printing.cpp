@@ -2,7 +2,6 @@
 
 #include "imageview/DocumentPanel.h"
 #include "imageview/PDFiumViewer.h"
-#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "printing/PrintPreviewForm.h"
 #include "ui/CommandTable.h"

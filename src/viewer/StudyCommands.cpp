@@ -4,7 +4,6 @@
 #include <QMenu>
 
 #include "database/Archive.h"
-#include "imageview/ReadingData.h"
 #include "ui/CommandTable.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/ImageSelection.h"

@@ -4,7 +4,6 @@
 #include <QEvent>
 
 #include "core/Config.h"
-#include "core/Logger.h"
 #include "database/Archive.h"
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"

@@ -1,7 +1,5 @@
 #include "browser/dialogs/JobTable.h"
 
-#include <QFont>
-
 #include "browser/JobTexts.h"
 #include "core/Dates.h"
 #include "network/DcmNetThreadHandler.h"

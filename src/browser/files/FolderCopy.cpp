@@ -2,7 +2,6 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QPointer>
 #include <atomic>
 #include <cerrno>
 #include <cstring>

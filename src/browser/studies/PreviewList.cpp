@@ -1,8 +1,6 @@
 #include "browser/studies/PreviewList.h"
 
-#include <QCoreApplication>
 #include <QPainter>
-#include <QPointer>
 #include <QStyledItemDelegate>
 #include <QThreadPool>
 

@@ -1,6 +1,5 @@
 #include "browser/studies/StudyTableModel.h"
 
-#include <QFont>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QPalette>

@@ -5,7 +5,6 @@
 
 #include "core/Error.h"
 #include "core/FolderContents.h"
-#include "core/Texts.h"
 #include "database/PresentationStateFiles.h"
 #include "database/Registration.h"
 #include "database/UnfinishedFiles.h"

@@ -3,7 +3,6 @@
 #include <QFileInfo>
 #include <QImage>
 
-#include "core/Config.h"
 #include "core/FolderContents.h"
 #include "platform/Folders.h"
 #include "platform/SharedFolder.h"

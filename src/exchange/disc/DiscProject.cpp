@@ -13,7 +13,6 @@
 
 #include "core/Error.h"
 #include "core/Files.h"
-#include "core/FolderContents.h"
 #include "core/Logger.h"
 #include "database/Archive.h"
 #include "database/HeaderClass.h"

@@ -14,7 +14,6 @@
 
 #include "core/Background.h"
 #include "core/Config.h"
-#include "core/FolderContents.h"
 #include "core/Texts.h"
 #include "exchange/hosts.h"
 #include "exchange/mail/MailList.h"

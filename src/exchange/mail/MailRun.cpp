@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDir>
-#include <QElapsedTimer>
 #include <QPointer>
 #include <QProcess>
 
@@ -12,7 +11,6 @@
 #include "core/Error.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
-#include "database/Archive.h"
 #include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
 #include "exchange/mail/MailContent.h"

@@ -14,7 +14,6 @@
 
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
-#include "ui/Icons.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "imageview/View.h"
-#include "imageview/ViewMarking.h"
 #include "imageview/tools/ToolGesture.h"
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/PolyAnno.h"

@@ -8,7 +8,6 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PixelAccess.h"
 #include "picture/HeaderData.h"
-#include "picture/ViewGeometry.h"
 #include "picture/pixels/CommonWindow.h"
 #include "picture/pixels/GreyTable.h"
 

@@ -16,7 +16,6 @@
 #include "core/Background.h"
 #include "core/Config.h"
 #include "core/Error.h"
-#include "core/FolderContents.h"
 #include "core/LocalSettings.h"
 #include "database/Archive.h"
 #include "database/NewObjects.h"

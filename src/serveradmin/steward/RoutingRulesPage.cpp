@@ -8,7 +8,6 @@
 
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/RoutingRuleDlg.h"
-#include "ui/DialogParts.h"
 #include "ui/Lists.h"
 #include "ui/MessageDialog.h"
 

@@ -5,7 +5,6 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QRadioButton>
-#include <QToolButton>
 #include <algorithm>
 
 #include "serveradmin/model/ConfigurationKeys.h"

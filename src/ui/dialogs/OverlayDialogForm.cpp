@@ -14,7 +14,6 @@
 #include "core/Texts.h"
 #include "platform/SharedFolder.h"
 #include "ui/DialogParts.h"
-#include "ui/controls/SmallControls.h"
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "core/Texts.h"
 #include "database/Archive.h"
 #include "dicom/SopClasses.h"
-#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "picture/StudyCaption.h"
 #include "ui/CommandTable.h"

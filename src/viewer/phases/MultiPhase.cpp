@@ -3,12 +3,9 @@
 #include <QRegularExpression>
 
 #include "core/Background.h"
-#include "core/Config.h"
 #include "core/Error.h"
 #include "core/Files.h"
-#include "core/Logger.h"
 #include "database/Archive.h"
-#include "database/ImageBox.h"
 #include "database/NewObjects.h"
 #include "database/StudyElements.h"
 #include "dicom/DcmPDFObj.h"

@@ -2,7 +2,6 @@
 
 #include <QMenu>
 
-#include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"

@@ -4,7 +4,6 @@
 #include <QToolButton>
 
 #include "core/Logger.h"
-#include "imageview/View.h"
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/controls/SidePanel.h"

@@ -1,7 +1,5 @@
 #include "viewer/reading/ViewMouse.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QMenu>
 #include <QScrollBar>
 #include <algorithm>

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "dicom/DcmHdrObj.h"
-#include "picture/ViewGeometry.h"
 #include "picture/ViewState.h"
 #include "picture/layers/CornerTextTemplate.h"
 #include "picture/measuring/Kind.h"

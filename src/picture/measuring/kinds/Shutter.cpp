@@ -1,4 +1,3 @@
-#include <QPolygonF>
 
 #include "picture/measuring/Kind.h"
 #include "picture/measuring/StoredFields.h"
