@@ -127,8 +127,7 @@ bool DcmRoutingProcess::IsDue() const {
 }
 
 bool DcmRoutingProcess::HoldsOthers() const {
-    const eRoutingProcessStatus status = GetStatus();
-    return m_isNodeSilent || (m_isInLine && (status == eRoutingReady || status == eRoutingRunning));
+    return m_isNodeSilent || (m_isInLine && (IsDue() || GetStatus() == eRoutingRunning));
 }
 
 bool DcmRoutingProcess::IsOverdue() const {

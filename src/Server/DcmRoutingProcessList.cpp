@@ -1,9 +1,9 @@
 #include "Server/DcmRoutingProcessList.h"
 
+#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QUrl>
-#include <QUuid>
 #include <algorithm>
 #include <map>
 #include <system_error>
@@ -19,12 +19,13 @@ enum CallingAETitleMode { ServersOwn = 0, Configured = 1, Senders = 2 };
 constexpr int politeEndMs = 2000;
 constexpr int endStepMs = 100;
 
-// The folder of a process is named by the AE titles of its rule and a number of its own.
-QString newFolderName(const DcmRoutingRule& rule) {
+// The folder of a process is named by the time of its association and the AE titles of its rule.
+QString newFolderName(uint32_t associationId, const DcmRoutingRule& rule) {
     const auto encoded = [](const std::string& title) {
-        return QUrl::toPercentEncoding(title.c_str()) + ' ';
+        return ' ' + QUrl::toPercentEncoding(title.c_str());
     };
-    return encoded(rule.filteraet) + encoded(rule.aetitle) + QUuid::createUuid().toByteArray(QUuid::Id128);
+    return QString("%1-%2").arg(QDateTime::currentMSecsSinceEpoch()).arg(associationId) +
+           encoded(rule.filteraet) + encoded(rule.aetitle);
 }
 
 std::string titleIn(const QString& folderName, int part) {
@@ -49,12 +50,11 @@ void DcmRoutingProcessList::Init(const DcmConfiguration& configuration) {
 void DcmRoutingProcessList::takeOver(const std::vector<DcmRoutingRule>& rules) {
     unsigned number = 0;
     // The oldest first, so that a node gets an object's latest version last.
-    for (const QString& name :
-         m_folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Time | QDir::Reversed)) {
+    for (const QString& name : m_folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
         if (m_folder.rmdir(name)) continue;  // everything was sent
         DcmRoutingRule former;
-        former.filteraet = titleIn(name, 0);
-        former.aetitle = titleIn(name, 1);
+        former.filteraet = titleIn(name, 1);
+        former.aetitle = titleIn(name, 2);
         const auto rule = std::ranges::find_if(rules, [&](const DcmRoutingRule& present) {
             return present.filteraet == former.filteraet && present.aetitle == former.aetitle;
         });
@@ -79,7 +79,7 @@ std::shared_ptr<DcmRoutingProcess> DcmRoutingProcessList::makeProcess(const QStr
 void DcmRoutingProcessList::RegisterAssociation(uint32_t id, const DcmRoutingList& matches) {
     unsigned number = 0;
     for (const DcmRoutingRule& rule : matches.rules) {
-        auto process = makeProcess(m_folder.filePath(newFolderName(rule)), id, ++number, rule);
+        auto process = makeProcess(m_folder.filePath(newFolderName(id, rule)), id, ++number, rule);
         SCU_LOG(TRACE, id, "New auto-routing processes <" << process->GetName() << "> created");
         const std::lock_guard lock(m_mutex);
         m_processes.push_back(std::move(process));
@@ -139,9 +139,10 @@ void DcmRoutingProcessList::ProcessList() {
     for (const auto& process : due) {
         const auto first = firstInLine.find(process->GetDestination());
         if (first != firstInLine.end() && first->second != process) {
-            // When the first process has given up, all that have waited as long end with it. Thousands of
-            // them would take weeks one after the other.
-            if (first->second->GetStatus() == eRoutingFinished && process->IsOverdue())
+            // When the first process has given up a silent node, all that have waited as long end with it.
+            // Thousands of them would take weeks one after the other.
+            if (first->second->GetStatus() == eRoutingFinished && first->second->IsNodeSilent() &&
+                process->IsOverdue())
                 process->GiveUp();
             else
                 process->WaitInLine();

@@ -125,7 +125,8 @@ TEST_F(RoutingTest, WhatHasWaitedIsSentInItsOrderToThePresentAddress) {
     QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
     const QStringList files = series(5);
     for (const QString& file : files) ASSERT_EQ(server.send({file}, m_fromCt1), 0);
-    const StoragePeer peer({ctImage}, {explicitLittle});
+    const StoragePeer peer({ctImage}, {explicitLittle},
+                           [refusals = 1](const auto&) mutable { return refusals-- > 0 ? 0xA700 : 0; });
     DcmConfiguration configuration;
     ASSERT_TRUE(configuration.LoadOwn());
     configuration.routing.rules[0].port = uint16_t(peer.port());
@@ -135,9 +136,11 @@ TEST_F(RoutingTest, WhatHasWaitedIsSentInItsOrderToThePresentAddress) {
         ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
         server.start();
     }
-    const auto objects = peer.waitForObjects(5);
-    ASSERT_EQ(objects.size(), 5u);
-    for (int i = 0; i < 5; ++i) EXPECT_EQ(objects[i].sopInstance, value(files[i], DCM_SOPInstanceUID)) << i;
+    const auto objects = peer.waitForObjects(6);
+    ASSERT_EQ(objects.size(), 6u);
+    EXPECT_EQ(objects[0].sopInstance, objects[1].sopInstance);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(objects[i + 1].sopInstance, value(files[i], DCM_SOPInstanceUID)) << i;
 }
 
 TEST_F(RoutingTest, NodeWithoutAFreePlaceIsAskedUntilItHasOne) {
@@ -406,19 +409,30 @@ TEST_F(RoutingTest, PeopleHearOfANodeThatHasNotAnsweredForADay) {
 }
 
 TEST_F(RoutingTest, WhatAKilledServerHasNotSentIsSentByTheNext) {
-    std::atomic<bool> isKilled = false;
+    std::atomic<bool> isLaterWaiting = false, isKilled = false;
     const StoragePeer peer({ctImage}, {explicitLittle}, [&, objects = 0](const auto&) mutable {
-        if (++objects == 3 && !happens([&] { return isKilled.load(); })) ADD_FAILURE();
+        ++objects;
+        if (objects == 1 && !happens([&] { return isLaterWaiting.load(); })) ADD_FAILURE();
+        if (objects == 3 && !happens([&] { return isKilled.load(); })) ADD_FAILURE();
         return 0;
     });
-    QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    QuorinProcess server([&](DcmConfiguration& c) {
+        route(c, peer.port());
+        c.routing.multithreaded = false;
+    });
     ASSERT_EQ(server.send(series(5), m_fromCt1), 0);
+    ASSERT_EQ(peer.waitForObjects(1).size(), 1u);
+    const QStringList later = series(1);
+    ASSERT_EQ(server.send(later, m_fromCt1), 0);
+    isLaterWaiting = true;
     ASSERT_EQ(peer.waitForObjects(3).size(), 3u);
     server.kill();
     isKilled = true;
     server.start();
-    ASSERT_TRUE(isRouted(server));
-    EXPECT_EQ(peer.waitForObjects(6).size(), 6u);
+    ASSERT_TRUE(isRouted(server, 2));
+    const auto objects = peer.waitForObjects(7);
+    ASSERT_EQ(objects.size(), 7u);
+    EXPECT_EQ(objects[6].sopInstance, value(later[0], DCM_SOPInstanceUID)) << "the latest comes last";
     EXPECT_TRUE(ServerNotice::After(0).isEmpty());
 }
 
@@ -461,7 +475,7 @@ TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
     const qsizetype before = openFiles();
     for (int i = 0; i < waiting; ++i) ASSERT_EQ(server.send(files, m_fromCt1), 0);
     EXPECT_TRUE(happens([&] { return openFiles() < before + waiting / 2; })) << openFiles();
-    EXPECT_EQ(QDir(server.path("Tessaro_Database/.forwarding")).entryList({"CT1 NODE2 *"}).size(),
+    EXPECT_EQ(QDir(server.path("Tessaro_Database/.forwarding")).entryList({"* CT1 NODE2"}).size(),
               1 + waiting);
     EXPECT_LT(routingLog(server).count("try again in"), waiting) << "one delivery tries for all";
 }
