@@ -38,8 +38,10 @@ StudyGrids::Monitor StudyGrids::read(int monitor) const {
     kept.first = int(views.indexOf(m_views.VisibleViews(monitor).value(0)));
     for (int number = 0; number < views.size(); ++number) {
         const TdView* view = views[number];
+        // A coupled view that is hidden gets its picture later than its number.
+        const FrameKey image = FrameKey::parse(view->GetRefImgFilename(view->LoadedImageNumber() + 1));
         if (const SeriesPlace place = m_placement.PlaceOf(view); !place.IsEmpty())
-            kept.shown << Shown{number, place, view->Key(), view->GetTiling(), view->Display().Windows()};
+            kept.shown << Shown{number, place, image, view->GetTiling(), view->Display().Windows()};
         else if (m_placement.IsCleared(view))
             kept.cleared << number;
     }

@@ -807,6 +807,8 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
         [&] {
             DoubleClick(paged, {50, 50});
             Parts().steps.Jump(paged, 3);
+            Parts().display.ShowStudy(1);
+            Parts().display.ShowStudy(0);
             Parts().steps.Jump(paged, 12);
             DoubleClick(paged, {50, 50});
         },
