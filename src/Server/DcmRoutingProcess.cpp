@@ -28,8 +28,7 @@ DcmRoutingProcess::DcmRoutingProcess(const QString& folder, uint32_t association
       m_waitTime(limits.waittime),
       m_settings(settings),
       m_stop(stop),
-      m_nodes(nodes),
-      m_patience(m_retries * m_waitTime) {
+      m_nodes(nodes) {
     for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files, QDir::Time | QDir::Reversed)) {
         RoutedFile& left = m_files.emplace_back();
         left.path = file.filePath().toStdString();
@@ -138,13 +137,13 @@ bool DcmRoutingProcess::IsOverdue() const {
 
 void DcmRoutingProcess::WatchSilence() {
     const Clock::time_point now = Clock::now();
-    const bool isSilent = m_isNodeSilent;
-    if (isSilent && now - m_lastWord < m_patience) return;
-    m_lastWord = now;
-    if (!isSilent) return;
-    m_patience = std::chrono::days(1);
-    SCU_LOG(ERROR, m_name, m_destination << " does not answer (the files wait for it)");
-    ServerNotice::Tell(ServerNotice::nodeSilent, {QString::fromStdString(m_destination)});
+    if (!m_isNodeSilent) {
+        m_nextNotice = now + m_retries * m_waitTime;
+    } else if (now >= m_nextNotice) {
+        m_nextNotice = now + std::chrono::days(1);
+        SCU_LOG(ERROR, m_name, m_destination << " does not answer (the files wait for it)");
+        ServerNotice::Tell(ServerNotice::nodeSilent, {QString::fromStdString(m_destination)});
+    }
 }
 
 void DcmRoutingProcess::SetRunning() {

@@ -91,10 +91,8 @@ private:
     const WakeEvent& m_stop;
     KnownNodes& m_nodes;
     std::atomic<bool> m_isNodeSilent = false;
-    /// When the node was last not silent, or when people were last told of its silence. Routing thread only.
-    Clock::time_point m_lastWord;
-    bool m_isInLine = false;     ///< whether others waited before this process. Routing thread only.
-    Clock::duration m_patience;  ///< after this time of silence people are told. Routing thread only.
+    Clock::time_point m_nextNotice;  ///< when people are told if the node stays silent. Routing thread only.
+    bool m_isInLine = false;         ///< whether others waited before this process. Routing thread only.
 
     mutable std::mutex m_mutex;  ///< guards what follows
     std::vector<RoutedFile> m_files;
