@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -158,10 +159,13 @@ char showSign(int viewer) {
 
 // A killed viewer has left its folder with the patient's images. Another viewer process removes it, since it
 // knows which folders are still in use.
-void clearUp(int viewer, char news, const char* program) {
+void clearUp(int viewer, char news, pid_t process, const char* program) {
     while (read(viewer, &news, 1) == 1) {
     }
     if (news != ViewerIsRunning && news != ViewerIsShown) return;
+    // The killed process can still hold its folder for a moment after it has closed the socket.
+    pollfd end = {int(syscall(SYS_pidfd_open, process, 0)), POLLIN, 0};
+    if (end.fd >= 0) poll(&end, 1, longestMs);
     setenv(clearsUp, "", 1);
     execl(program, program, nullptr);
 }
@@ -196,11 +200,11 @@ int main(int, char** arguments) {
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0) {
         // The small window is shown by a grandchild. This process becomes the viewer, which should have no
         // child that it does not know.
-        const pid_t child = fork();
+        const pid_t viewer = getpid(), child = fork();
         if (child == 0) {
             close(ends[1]);
             setsid();  // a closed terminal ends the viewer, but not this process
-            if (fork() == 0) clearUp(ends[0], showSign(ends[0]), program);
+            if (fork() == 0) clearUp(ends[0], showSign(ends[0]), viewer, program);
             _exit(0);
         }
         if (child > 0) waitpid(child, nullptr, 0);
