@@ -46,7 +46,7 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_EQ(first.ReadTagValue(Tag::SeriesNumber), "7");
 
     TdcmHdrObj old(file);
-    old.AddTag(Tag::ContentDate, "20200101");
+    old.AddTag(Tag::ContentDate, "29990101");  // by a station whose clock is ahead
     ASSERT_TRUE(old.SaveAsDicom(file));
     ReportText changed = example;
     changed.summary = "Unchanged.";
@@ -69,7 +69,8 @@ TEST(ReportFile, IsReadAndWrittenOnAgain) {
     EXPECT_EQ(second.ReadTagValue(Tag::SOPInstanceUID), first.ReadTagValue(Tag::SOPInstanceUID));
     EXPECT_EQ(second.ReadTagValue(Tag::PatientName), "Berg^Ole") << "the device has corrected the patient";
     EXPECT_EQ(second.ReadTagValue(Tag::PatientsBirthDate), "");
-    EXPECT_GT(second.ReadTagValue(Tag::ContentDate), "20200101")
+    EXPECT_GT(second.ReadTagValue(Tag::ContentDate) + second.ReadTagValue(Tag::ContentTime),
+              "29990101" + first.ReadTagValue(Tag::ContentTime))
         << "copies of the former text are told by it";
 
     order.began.isVerified = false;  // somebody has approved it since

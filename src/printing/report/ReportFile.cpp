@@ -1,6 +1,7 @@
 #include "printing/report/ReportFile.h"
 
 #include <QDateTime>
+#include <algorithm>
 
 #include "core/Error.h"
 #include "core/Logger.h"
@@ -33,8 +34,15 @@ bool build(const ReportFile::Order& order, const QString& characterSet, TdcmSROb
     report.SetCompletionFlag(text.isComplete ? CF_Complete : CF_Partial);
     report.SetVerificationFlag(text.isVerified ? VF_Verified : VF_Unverified);
     const QDateTime now = QDateTime::currentDateTime();
-    report.Header.AddTag(Tag::ContentDate, EncodeDicomDate(now.date()).toLatin1());
-    report.Header.AddTag(Tag::ContentTime, EncodeDicomTime(now.time()).toLatin1());
+    QDateTime version = now;
+    // The later text counts. The clock of the station that has written the former one can be ahead.
+    QDate day;
+    QTime time;
+    if (!order.report.isEmpty() && TryDicomDateToDate(report.Header.ReadTagValue(Tag::ContentDate), day) &&
+        TryDicomTimeToTime(report.Header.ReadTagValue(Tag::ContentTime), time))
+        version = std::max(now, QDateTime(day, time).addSecs(1));
+    report.Header.AddTag(Tag::ContentDate, EncodeDicomDate(version.date()).toLatin1());
+    report.Header.AddTag(Tag::ContentTime, EncodeDicomTime(version.time()).toLatin1());
     if (text.isVerified &&
         !report.AddVerifyingObserverSequence({DisplayNameToPN(text.verifier), text.institution,
                                               EncodeDicomDate(now.date()) + EncodeDicomTime(now.time())}))
