@@ -468,7 +468,12 @@ TEST_F(Steward, StudiesLeftBehindAreToldBeforeAnotherFolderIsUsed) {
     EXPECT_TRUE(m_answers.Asked().last().contains("that the new one lacks: 1."));
     EXPECT_TRUE(sheet.isVisible());
     EXPECT_EQ(File(), before);
-    m_answers.Press(QMessageBox::Yes);
+    const QString waiting = m_installation.path("old/.forwarding/1/");
+    ASSERT_TRUE(QDir().mkpath(waiting) && QFile(waiting + "image").open(QFile::WriteOnly));
+    sheet.Press("btnOK");
+    EXPECT_TRUE(m_answers.Asked().last().contains("waiting to be forwarded"));
+    EXPECT_EQ(File(), before);
+    m_answers.Press(QMessageBox::Yes).Press(QMessageBox::Yes);
     sheet.Press("btnOK");
     EXPECT_FALSE(sheet.isVisible());
     EXPECT_NE(File(), before);

@@ -27,10 +27,23 @@ int studiesLeftBehind(const QString& former, const QString& now) {
     return count;
 }
 
+bool hasWaitingCopies(const QString& imageBox) {
+    return QDirIterator(imageBox + "/.forwarding", QDir::Files, QDirIterator::Subdirectories).hasNext();
+}
+
 }  // namespace
 
 bool Consequences::AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now) {
-    const int count = former == now ? 0 : studiesLeftBehind(former, now);
+    if (former == now) return true;
+    if (hasWaitingCopies(former) && !hasWaitingCopies(now) &&
+        !accept(
+            owner,
+            TNyLocalize::Localize("StewardCopiesStay",
+                                  "Images in the present imagebox are still waiting to be forwarded. They "
+                                  "will not be sent while the server uses another one. Use the new folder?"),
+            former + '\n' + now))
+        return false;
+    const int count = studiesLeftBehind(former, now);
     if (count == 0) return true;
     return accept(
         owner,

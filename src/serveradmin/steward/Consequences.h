@@ -8,7 +8,8 @@ class QWidget;
 /// with "No" preselected. They return false when the user does not want the change.
 namespace Consequences {
 
-/// Asks when another image box is chosen, and studies stay behind in the former one.
+/// Asks when another image box is chosen, and studies or images to be forwarded stay behind in the former
+/// one.
 bool AcceptOtherImageBox(QWidget* owner, const QString& former, const QString& now);
 
 /// Asks when a folder that the server has used is missing. "Yes" lets the server begin with an empty one.
