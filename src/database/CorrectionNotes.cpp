@@ -16,6 +16,7 @@
 #include "core/Texts.h"
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
+#include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
@@ -285,13 +286,25 @@ std::optional<TStudyInfo> CorrectionNotes::StoredAsOther(const TStudyInfo& study
                                                          bool madeHere) const {
     const QString folder = m_box.studyFolder(place);
     if (folder.isEmpty()) return {};
+    QStringList replaced;
+    if (madeHere) replaced = PresentationStateFiles::replacedBy(m_box.presentationStates(place));
     for (const QString& series : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         if (madeHere && !IsOwnUID(series)) continue;
-        QDirIterator files(folder + series, {"*.dcm"}, QDir::Files);
         TStudyInfo stored;
-        if (!files.hasNext() || !THeaderClass().ReadObjectHeader(files.next(), stored) ||
-            !isOthers(study.Patient(), stored.Patient()))
-            continue;
+        const auto isOther = [&] {
+            for (QDirIterator files(folder + series, {"*.dcm"}, QDir::Files); files.hasNext();) {
+                const QString file = files.next();
+                if (replaced.contains(QFileInfo(file).completeBaseName())) continue;
+                stored = {};
+                if (THeaderClass().ReadObjectHeader(file, stored) &&
+                    isOthers(study.Patient(), stored.Patient()))
+                    return true;
+                // Findings of one series can be from before and after the device has corrected the patient.
+                if (!madeHere) return false;
+            }
+            return false;
+        };
+        if (!isOther()) continue;
         if (madeHere) return stored;
         try {
             // The entries of all series count, since any series can have joined the study later.

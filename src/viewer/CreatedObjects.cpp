@@ -2,8 +2,11 @@
 
 #include "core/Config.h"
 #include "core/DicomSettings.h"
+#include "database/Archive.h"
+#include "database/CorrectionNotes.h"
 #include "database/ReportedStudy.h"
 #include "network/SendFiles.h"
+#include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -39,6 +42,7 @@ void CreatedObjects::CheckAddedFiles() {
     if (TConfig::GetInstance()->GetInfo()->GetCustomSettings()->NoUserCreatedObjectsAlert)
         return m_files.clear();
     m_files.removeIf([](const auto& file) { return file.value().node.isEmpty(); });
+    keepForOthers();
     if (m_files.isEmpty()) return;
     const QString question = TNyLocalize::Localize(
         "SendCreatedObjects",
@@ -49,6 +53,25 @@ void CreatedObjects::CheckAddedFiles() {
     if (answer == QMessageBox::Yes) Send();
     if (answer == QMessageBox::Yes && !m_files.isEmpty()) tellUnsent();
     m_files.clear();
+}
+
+// Keeps the objects of studies whose patient the device has corrected since, and tells the reader.
+void CreatedObjects::keepForOthers() {
+    QMap<QString, QString> others;  // captions by the study's UID
+    for (const Origin& origin : std::as_const(m_files))
+        if (const auto row = Archive::Instance().Row(origin.studyUid);
+            row && !others.contains(origin.studyUid) &&
+            CorrectionNotes::Here().StoredAsOther(*row, origin.studyUid, true))
+            others[origin.studyUid] = GetStudyTabCaption(*row);
+    if (others.isEmpty()) return;
+    m_files.removeIf([&](const auto& file) { return others.contains(file.value().studyUid); });
+    ShowMessage(&m_window,
+                {.text = TNyLocalize::Localize("CreatedForOther",
+                                               "These studies have reports or findings that name another "
+                                               "patient. They were not sent. Send the study from the study "
+                                               "list to rename them first."),
+                 .details = others.values().join('\n'),
+                 .type = QMessageBox::Warning});
 }
 
 // Names the nodes that are no longer in the settings, so that their objects were not sent. The objects stay

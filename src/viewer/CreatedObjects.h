@@ -33,6 +33,7 @@ private:
     struct Origin {
         QString studyUid, node;
     };
+    void keepForOthers();
     void tellUnsent();
 
     TNyForm& m_window;

@@ -17,6 +17,7 @@
 #include "database/ReadStudies.h"
 #include "database/Registration.h"
 #include "database/ReportedStudy.h"
+#include "dicom/Uids.h"
 #include "imageview/ReadingData.h"
 #include "picture/PatientMix.h"
 #include "picture/measuring/Measurement.h"
@@ -557,10 +558,24 @@ TEST_F(Viewer, AsksBeforeCreatedObjectsAreLost) {
     EXPECT_TRUE(form->MayEndProgram());
     EXPECT_EQ(answers.Asked().size(), 4) << "a picture was added to a study that is not open";
 
+    // The device has corrected the patient after a capture was made.
+    Phantom capture(Phantom::CT);
+    capture.slices = 1;
+    const QString series = Archive::Instance().Box().studyFolder(local.StudyInstanceUID) + GenerateUID(3);
+    capture.patientName = "Berg^Ole";
+    ASSERT_TRUE(QFile::rename(capture.write(series)[0], series + "/1.dcm"));
+    capture.patientName = "Holm^Ida";
+    ASSERT_TRUE(QFile::rename(capture.write(series)[0], series + "/2.dcm"));
+    form->AddCreatedObject(series + "/2.dcm", local.StudyInstanceUID);
+    form->CheckAddedFiles();
+    EXPECT_EQ(answers.Asked().size(), 5);
+    EXPECT_TRUE(answers.Asked().last().contains("name another patient"));
+    EXPECT_TRUE(Parts().created.Files().isEmpty());
+
     Settings().NoUserCreatedObjectsAlert = true;
     form->AddCreatedObject("/tmp/b.dcm", local.StudyInstanceUID);
     form->CheckAddedFiles();
-    EXPECT_EQ(answers.Asked().size(), 4);
+    EXPECT_EQ(answers.Asked().size(), 5);
     EXPECT_TRUE(Parts().created.Files().isEmpty()) << "the next patient's objects would take it along";
 }
 
