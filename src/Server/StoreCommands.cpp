@@ -219,13 +219,11 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
         if (data.status == STATUS_Success) storeInTurn(data, request);
         // The next object is written into the same file, and must not change the linked one.
         if (data.link) QFile::remove(QString::fromStdString(data.receivedFile));
+        // Before the sender hears that it is stored, so that it is also forwarded after a crash.
+        if (data.link && !data.fileName.empty()) DcmAutoRouting::GetInstance()->AddFile(id, data.link);
         result = respond(data, request, presentationContext);
     }
-    if (result.bad()) {
-        SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
-        return result;
-    }
-    if (data.link && !data.fileName.empty()) DcmAutoRouting::GetInstance()->AddFile(id, data.link);
+    if (result.bad()) SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");
     return result;
 }
 
