@@ -44,7 +44,8 @@ public:
 
 private:
     struct Shown {
-        int number;  ///< the view's number on its monitor, from 0
+        int number;      ///< the view's number on its monitor, from 0
+        bool isCoupled;  ///< by "Sync"
         SeriesPlace place;
         FrameKey image;
         QPoint tiles;

@@ -829,6 +829,27 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
     }
 }
 
+TEST_F(Hanging, ViewsOfAFormerGridDoNotDecideWhichSliceOpens) {
+    Settings().CurrentMonitor1Split = {3, 1};
+    const Phantom body(Phantom::CT);
+    for (int number = 1; number <= 4; ++number) {
+        Phantom series(Phantom::CT);
+        series.slices = 20;
+        series.seriesNumber = number;
+        series.studyUid = body.studyUid;
+        series.frameOfReferenceUid = body.frameOfReferenceUid;
+        Import(series);
+    }
+    Open({Row(body.studyUid)});
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    Parts().steps.Jump(views[2], 12);
+    Parts().placement.SetSplitView(2, 1, 1);
+    Parts().sideBar.SetToolbarMode(0);
+    Parts().placement.LoadSeriesIntoView(views[1], Parts().studies.Places(0)[3]);
+    EXPECT_TRUE(Painted());
+    EXPECT_EQ(views[1]->LoadedImageNumber(), 0);
+}
+
 TEST_F(Hanging, CoupledViewsFollowAnEnlargedOneUnread) {
     Settings().CurrentMonitor1Split = {2, 1};
     Phantom first(Phantom::CT), second(Phantom::CT), earlier(Phantom::CT);

@@ -48,7 +48,7 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
 
 void SliceSync::CoupleAll() {
     m_wait.stop();
-    for (TdView* view : m_views.Views()) view->SetSynchronize(!view->Filename().isEmpty());
+    for (TdView* view : m_views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
     UpdateSyncFrameDistances();
 }
 

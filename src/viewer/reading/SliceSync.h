@@ -24,7 +24,7 @@ class SliceSync : public QObject {
 public:
     SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& steps);
 
-    /// Couples all views that have an image, also those that an enlarged one hides.
+    /// Couples all visible views that have an image.
     void CoupleAll();
     /// Couples the views when the reader has not brought them to one level. Views with comparable planes of
     /// the same body go to the level of the active one as soon as their pictures are there.
