@@ -593,10 +593,12 @@ void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
     auto item = std::make_shared<TImportThumb>();
     item->staged = file;
     // A new picture gets the body part and the description of the picture on the screen. Side, markers and
-    // dose belong to one picture alone.
+    // dose belong to one picture alone. The first picture gets all that was typed before it came.
     if (const ImportThumbPtr& shown = m_preview->Shown()) {
         item->values.BodyPart = shown->values.BodyPart;
         item->values.Description = shown->values.Description;
+    } else {
+        FDIFrame->Image->TakeInto(item->values);
     }
     KeepFirstVersion(file.file);
     FImageList->Add(item);

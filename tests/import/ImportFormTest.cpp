@@ -303,6 +303,24 @@ TEST_F(ImportFormTest, OnlyThePictureThatSomebodyHasMarkedSaysWhichSideIsWhich) 
     EXPECT_EQ(sides, QStringList({"", "L\\F"}));
 }
 
+TEST_F(ImportFormTest, TheFirstPictureGetsWhatWasTypedBefore) {
+    auto* fields = form->findChild<ImageFields*>();
+    form->show();
+    fields->edImageDescription->setText("scar");
+    fields->cbBodyPart->setEditText("KNEE");
+    fields->cbLaterality->addItem("L");
+    fields->cbLaterality->setCurrentText("L");
+    Open({Picture("a.jpg"), Picture("b.jpg")}, 2);
+    Import();
+    QStringList said;
+    for (const TImageInfo& image : ImagesOf(Archive::Instance().Find(TStudyInfo()).first())) {
+        const TdcmHdrObj object(image.ImgFilename);
+        said << object.ReadTagValue(Tag::ImageComments) + ' ' + object.ReadTagValue(Tag::BodyPartExamined) +
+                    ' ' + object.ReadTagValue(Tag::Laterality);
+    }
+    EXPECT_EQ(said, QStringList({"scar KNEE L", "scar KNEE "})) << "a side belongs to one picture";
+}
+
 TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     const QString watched = folder.path("watched");
     QDir().mkpath(watched);
