@@ -305,6 +305,7 @@ void TImport2DcmForm::UpdateTexts() {
     FDIFrame->Image->setEnabled(!m_preview->Shown() || !m_preview->Shown()->staged.isDocument);
     FDIFrame->MarkMissing(count > 0);
     Imp2DCMBtn->setEnabled(count > 0 && !IsConverting() && !m_run);
+    if (m_result) m_result->AllowNextStudy(IsIdle());
     Commands()->Refresh();
 }
 
@@ -336,7 +337,8 @@ void TImport2DcmForm::FormShow() {
     QTimer::singleShot(0, this, &TImport2DcmForm::OfferLeftFiles);  // when the window is on the screen
 }
 
-// Offers the pictures of an import that was cut off, by a power failure or the end of the session.
+// Offers the pictures of an import that was cut off, by a power failure or the end of the session. While the
+// window is open for another patient, nothing is offered: the pictures would be stored as his.
 void TImport2DcmForm::OfferLeftFiles() {
     const auto places = [this] {
         QList<KeptFiles*> kept{m_photographs.get(), m_scans.get()};
@@ -353,6 +355,7 @@ void TImport2DcmForm::OfferLeftFiles() {
         }
     for (const LeftFiles& left : std::as_const(imports)) {
         if (!isVisible()) return;
+        if (const QString patient = PatientText(); !patient.isEmpty() && patient != left.whose) continue;
         QStringList whose{left.whose, FormatSettings().DateToStr(left.day)};
         whose.removeAll({});
         const Message question{
@@ -382,10 +385,14 @@ bool TImport2DcmForm::IsConverting() const {
     return m_queue->Waiting() > 0 || m_reading > 0 || m_preview->IsEditing();
 }
 
+bool TImport2DcmForm::IsIdle() const {
+    return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning();
+}
+
 bool TImport2DcmForm::IsFree() const {
     const QWidget* dialog = QApplication::activeModalWidget();
-    return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning() &&
-           (!dialog || dialog == this) && (PatientText().isEmpty() || PatientText() == m_calledFor);
+    return IsIdle() && (!dialog || dialog == this) &&
+           (PatientText().isEmpty() || PatientText() == m_calledFor);
 }
 
 bool TImport2DcmForm::FormCloseQuery() {

@@ -18,6 +18,7 @@ class ScannerLink;
 class StagedPreview;
 class StagingQueue;
 class TDIFrameCustom;
+class TImportInfoDialog;
 class TProgressForm;
 class TRawImageForm;
 enum class StagingProblem;
@@ -96,6 +97,7 @@ private:
     bool FormCloseQuery();
     void UpdateTexts();
     QString PatientText() const;
+    bool IsIdle() const;  ///< no picture waits to be imported, scanned or read
 
     // The list
     void LoadFromFileBtnClick();
@@ -162,6 +164,7 @@ private:
 
     ImportRun* m_run = nullptr;
     TProgressForm* FProgressForm = nullptr;
+    TImportInfoDialog* m_result = nullptr;  ///< while it is shown
     bool m_isCancelled = false;
     QList<ImportThumbPtr> m_running, m_stored;
     QStringList m_studyOf;  ///< study UID of each object that is being imported

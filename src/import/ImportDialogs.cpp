@@ -195,15 +195,19 @@ TImportInfoDialog::TImportInfoDialog(const Result& result, QWidget* AOwner)
     send->setVisible(result.canSend);
     if (result.canSend) buttons->AddAtLeft(send);
     QPushButton* series = buttons->AddButton("Button3", "Next series");
-    QPushButton* study = buttons->AddButton("Button2", "Next study");
+    m_nextStudy = buttons->AddButton("Button2", "Next study");
     QPushButton* close = buttons->AddMainButton("Button1", "Close");
-    for (QPushButton* next : {series, study}) next->setEnabled(isComplete);
+    for (QPushButton* next : {series, m_nextStudy}) next->setEnabled(isComplete);
     connect(series, &QPushButton::clicked, this, [this] { done(NextSeries); });
-    connect(study, &QPushButton::clicked, this, [this] { done(NextStudy); });
+    connect(m_nextStudy, &QPushButton::clicked, this, [this] { done(NextStudy); });
     connect(close, &QPushButton::clicked, this, [this] { done(Close); });
     LayOutDialog(this, content, buttons);
     close->setFocus();
     UpdateLanguage();
+}
+
+void TImportInfoDialog::AllowNextStudy(bool isAllowed) {
+    m_nextStudy->setEnabled(isAllowed);
 }
 
 TImportInfoDialog::Choice TImportInfoDialog::ShowChoice() {

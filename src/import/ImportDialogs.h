@@ -70,5 +70,10 @@ public:
 
     /// Shows the menu of DICOM nodes at this point of the screen.
     std::function<void(const QPoint&)> OnTransferPopup;
+    /// Call with false while there are more pictures of this patient: they would become the next one's.
+    void AllowNextStudy(bool isAllowed);
     Choice ShowChoice();
+
+private:
+    QPushButton* m_nextStudy;
 };

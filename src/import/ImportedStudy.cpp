@@ -264,15 +264,17 @@ void TImport2DcmForm::ImportEnded() {
     if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
     if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
     m_running.clear();
-    UpdateTexts();
 
     TImportInfoDialog dialog(result, this);
+    m_result = &dialog;
+    UpdateTexts();
     dialog.adjustSize();
     dialog.CenterInRect(GetAbsoluteClientRect());
     dialog.OnTransferPopup = [this](const QPoint& position) {
         if (OnTransferPopup) OnTransferPopup(position, m_imported);
     };
     const TImportInfoDialog::Choice choice = dialog.ShowChoice();
+    m_result = nullptr;
     if (choice == TImportInfoDialog::NextStudy)
         NextStudy();
     else if (choice == TImportInfoDialog::Close && result.stored == result.all)

@@ -335,6 +335,7 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
         ASSERT_TRUE(
             QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
     };
+    form->TakeCall(orderOf("Holm^Ida", "12"));
     form->show();
     take();
     EXPECT_FALSE(QFile::exists(watched + "/a.jpg"));
@@ -343,13 +344,41 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     EXPECT_EQ(photographs(), 1);
 
     form = std::make_unique<TImport2DcmForm>();
+    const auto questions = [&](const TStudyInfo& patient) {
+        const qsizetype before = answers.Asked().size();
+        form->TakeCall(patient);
+        form->show();
+        QTest::qWait(0);
+        return answers.Asked().size() - before;
+    };
+    EXPECT_EQ(questions(orderOf("Berg^Anna", "13")), 0) << "the photographs would become hers";
+    form->close();
+    EXPECT_EQ(questions({}), 1);
+    form->close();
     answers.Press(QMessageBox::Yes);
-    form->show();
+    EXPECT_EQ(questions(orderOf("Holm^Ida", "12")), 1);
     ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
     Import();
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
     EXPECT_EQ(photographs(), 0);
     EXPECT_TRUE(QDir(watched).isEmpty());
+}
+
+TEST_F(ImportFormTest, NoStudyBeginsWhilePicturesOfTheLastOneCome) {
+    Open({Picture("a.jpg")}, 1);
+    Type("edPatientLastName", "Holm");
+    Type("edPatientID", "12");
+    bool isAllowed = false, staysAllowed = true;
+    answers.Use([&](QDialog& result) {
+        auto* next = result.findChild<QPushButton*>("Button2");
+        isAllowed = next->isEnabled();
+        form->OpenFiles({Picture("b.jpg")});
+        staysAllowed = next->isEnabled();
+        return int(TImportInfoDialog::NextSeries);
+    });
+    form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return isAllowed; }, patience));
+    EXPECT_FALSE(staysAllowed);
 }
 
 TEST_F(ImportFormTest, ARawFileIsCheckedAgainstItsSettings) {
