@@ -350,19 +350,29 @@ void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
     SetPatientID(study.PatientID);
     cbSex->setCurrentIndex(std::max(0, cbSex->findText(study.PatientSex)));
     dtpBirth->SetDate(study.BirthDay().value_or(QDate()));
-    SetStudyDate(study.StudyDay().value_or(QDate::currentDate()));
     const std::optional<QTime> clock = study.StudyClock();
     FStudyTime = clock ? clock->toString("HHmmss") : QString();
     edAccession->setText(study.AccessionNumber);
     edReferringPhys->setText(PNToDisplayName(study.PhysiciansName));
     edStudyDescription->setText(study.StudyDescription);
-    const QString modality = study.Modalities.section('\\', 0, 0);
-    cbModality->setEditText(modality.isEmpty() ? "OT" : modality);
+    SetStudyDate(QDate::currentDate());
+    cbModality->setEditText("OT");
     TextsAreGiven();
+    // Date and modality count as those of an order, so that a patient who is typed next does not keep them.
+    if (const std::optional<QDate> day = study.StudyDay()) SetStudyDate(*day);
+    if (const QString modality = study.Modalities.section('\\', 0, 0); !modality.isEmpty())
+        cbModality->setEditText(modality);
+    m_orders.Taken(Texts());
 }
 
 QList<QWidget*> TDIFrameCustom::OrderFields() const {
     return m_personal + QList<QWidget*>{dtpStudy, cbModality};
+}
+
+QSet<int> TDIFrameCustom::PersonalFields() const {
+    QSet<int> personal;
+    for (int i = 0; i < m_personal.size(); ++i) personal << i;
+    return personal;
 }
 
 QStringList TDIFrameCustom::Texts() const {
@@ -381,9 +391,7 @@ void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistS
     const QString name = settings.QueryPatName ? entry.PatientName : QString();
     const QString id = settings.QueryPatID ? entry.PatientID : QString();
     const QList<QWidget*> fields = OrderFields();
-    QSet<int> personal;
-    for (int i = 0; i < m_personal.size(); ++i) personal << i;
-    const QStringList cleared = m_orders.Clear(Texts(), {id, name}, personal);
+    const QStringList cleared = m_orders.Clear(Texts(), {id, name}, PersonalFields());
     for (int i = 0; i < fields.size(); ++i) setText(fields[i], cleared[i]);
     FStudyTime.clear();
 
@@ -400,6 +408,14 @@ void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistS
     if (settings.QueryPatBD && entry.BirthDay()) dtpBirth->SetDate(*entry.BirthDay());
     if (settings.QueryStudyDate && entry.StudyDay()) SetStudyDate(*entry.StudyDay());
     m_orders.Taken(Texts());
+}
+
+void TDIFrameCustom::ForgetFormerPatient() {
+    GiveUpStoredPatient();
+    const QList<QWidget*> fields = OrderFields();
+    const QStringList left = m_orders.Forget(Texts(), PersonalFields());
+    for (int i = 0; i < fields.size(); ++i) setText(fields[i], left[i]);
+    m_nameAsSet = {};
 }
 
 void TDIFrameCustom::ShowFile(const TdcmHdrObj& file) {
@@ -494,6 +510,14 @@ void TDIFrameHuman::ClearInputMaskContent() {
     TDIFrameCustom::ClearInputMaskContent();
     for (QLineEdit* edit : {edPatientLastName, edPatientFirstName, edPatientID}) edit->clear();
     TextsAreGiven();
+}
+
+void TDIFrameHuman::ForgetFormerPatient() {
+    const QString family = edPatientLastName->text();
+    TDIFrameCustom::ForgetFormerPatient();
+    // For a brother or sister only the given name is typed.
+    if (!edPatientFirstName->text().isEmpty()) edPatientLastName->setText(family);
+    TakeStoredPatient();
 }
 
 std::pair<QLineEdit*, QLineEdit*> TDIFrameHuman::GetNameControls() const {

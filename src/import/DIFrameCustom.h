@@ -54,6 +54,10 @@ public:
     /// texts.
     void TextsAreGiven();
 
+    /// Call when another patient was typed over the one for whom the fields were filled. Removes all that
+    /// came with the former one; typed texts stay.
+    virtual void ForgetFormerPatient();
+
     /// Adds the elements that every object of the import gets.
     virtual void TakeInto(FinalObject& object) const;
     /// Marks empty fields without which nobody would find the pictures again.
@@ -108,6 +112,7 @@ private:
     QLayout* MakeHeading();
     QLayout* MakeStudy();
     QList<QWidget*> OrderFields() const;
+    QSet<int> PersonalFields() const;  ///< their numbers in OrderFields()
     QStringList Texts() const;
 
     struct {
@@ -134,6 +139,7 @@ public:
     QString PatientID() const override;
     void SetPatientID(const QString& id) override;
     void ClearInputMaskContent() override;
+    void ForgetFormerPatient() override;
 
     QLineEdit *edPatientLastName, *edPatientFirstName, *edPatientID;
 

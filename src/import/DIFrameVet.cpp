@@ -200,6 +200,12 @@ void TDIFrameVet::ClearInputMaskContent() {
     TextsAreGiven();
 }
 
+void TDIFrameVet::ForgetFormerPatient() {
+    TDIFrameCustom::ForgetFormerPatient();
+    if (!edRespOrg->text().isEmpty()) rbRespOrg->setChecked(true);  // this owner was typed first
+    m_ownerInName.clear();
+}
+
 void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {
     TDIFrameCustom::ShowFile(file);
     const auto value = [&file](TTagArray tag) { return file.ReadTagValue(tag); };

@@ -424,11 +424,11 @@ void TImport2DcmForm::FormClose() {
     m_photographs.reset();
     m_scans.reset();
     m_preview->Reset();
-    SetStudy({});
     m_isStored = false;
     FOriginalCharacterSet.clear();
     FDIFrame->SwitchStudyLevelTags(true);
     FDIFrame->ClearInputMaskContent();
+    SetStudy({});
     GetInfo()->GetAdditionalSettings()->ImageSplitMode = FDIFrame->cbDependencies->currentIndex() + 1;
 }
 
@@ -462,17 +462,20 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     ImportStudyUID = studyUid;
     FSeriesNumber = highestSeries(studyUid);
     m_whose = FDIFrame->Patient();
-    m_takenNumber = FDIFrame->edAccession->text();
+    m_isNext = false;
 }
 
-// Forgets the study of a worklist order, or of another program's call, when the user has typed another
-// patient since.
+// Forgets the study of a worklist order, of another program's call or of the last import, and all that came
+// with its patient, when the user has typed another patient since.
 void TImport2DcmForm::ForgetStudyOfAnother() {
-    if (m_isStored || ImportStudyUID.isEmpty() || m_whose.IsEmpty() ||
-        !AreDifferent(m_whose, FDIFrame->Patient()))
-        return;
-    if (FDIFrame->edAccession->text() == m_takenNumber) FDIFrame->edAccession->clear();
+    PatientKey typed = FDIFrame->Patient();
+    // A new name with the same ID is a correction. After "Next study" it is the next patient, whose ID is not
+    // typed yet.
+    if (m_isNext && typed.id == m_whose.id) typed.id.clear();
+    if (m_isStored || m_whose.IsEmpty() || !AreDifferent(m_whose, typed)) return;
+    FDIFrame->ForgetFormerPatient();
     SetStudy({});
+    m_whose = {};
 }
 
 void TImport2DcmForm::WorklistImportClicked() {

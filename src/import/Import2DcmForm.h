@@ -156,8 +156,8 @@ private:
     bool m_showsNext = false;  ///< the next staged file is shown at once
 
     QString ImportStudyUID;   ///< the study that gets the next import; empty: a new one
-    PatientKey m_whose;       ///< the patient of ImportStudyUID when it was set
-    QString m_takenNumber;    ///< the accession number that came with ImportStudyUID
+    PatientKey m_whose;       ///< the patient of this study and of the filled fields; empty: all was typed
+    bool m_isNext = false;    ///< since the last study nobody has typed another patient
     bool m_isStored = false;  ///< the study ImportStudyUID exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< number of the last series; the next one gets the next number

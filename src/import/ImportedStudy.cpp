@@ -262,7 +262,13 @@ void TImport2DcmForm::ImportEnded() {
     result.canSend = result.stored > 0;
     // Further pictures are added to the study, which exists now.
     if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
-    if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
+    if (m_isStored) {
+        FDIFrame->SwitchStudyLevelTags(false);
+    } else if (result.stored > 0) {  // each picture is a study of its own, so the next patient can follow
+        FDIFrame->TextsAreGiven();
+        m_whose = FDIFrame->Patient();
+        m_isNext = true;
+    }
     m_running.clear();
 
     TImportInfoDialog dialog(result, this);
@@ -281,7 +287,7 @@ void TImport2DcmForm::ImportEnded() {
         close();
 }
 
-// Begins another study of the same patient.
+// Begins another study: of the same patient, until another one is typed.
 void TImport2DcmForm::NextStudy() {
     m_isStored = false;
     FDIFrame->SwitchStudyLevelTags(true);
@@ -291,5 +297,6 @@ void TImport2DcmForm::NextStudy() {
         edit->clear();
     FDIFrame->TextsAreGiven();
     SetStudy({});
+    m_isNext = true;
     UpdateTexts();
 }

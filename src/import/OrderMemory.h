@@ -27,6 +27,9 @@ public:
     /// `personal` keep their text only when it belongs to the same patient, or was typed since.
     QStringList Clear(const QStringList& texts, const PatientKey& patient, const QSet<int>& personal);
     void Taken(const QStringList& texts);
+    /// Call when another patient was typed. Returns only the texts that were typed since the last order or
+    /// Begin. Other fields are empty when they are in `personal`, or else as they were without the order.
+    QStringList Forget(const QStringList& texts, const QSet<int>& personal);
 
 private:
     struct Field {

@@ -16,6 +16,7 @@
 #include <QTreeView>
 
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "core/Files.h"
 #include "core/FolderContents.h"
 #include "core/IniFile.h"
@@ -88,6 +89,11 @@ protected:
     }
     void Type(const char* field, const QString& text) const {
         form->findChild<QLineEdit*>(field)->setText(text);
+    }
+    /// Types into a field and leaves it.
+    void Enter(const char* field, const QString& text) const {
+        Type(field, text);
+        emit form->findChild<QLineEdit*>(field)->editingFinished();
     }
     /// Chooses `order` in the worklist.
     void TakeOrder(const TStudyInfo& order) {
@@ -487,6 +493,72 @@ TEST_F(ImportFormTest, AnOrderOfSomebodyElseGivesNoStudy) {
     EXPECT_EQ(ImagesOf(*Archive::Instance().Row("1.2.3")).size(), 1);
 }
 
+// The former patient is Holm^Ida, whose data come from an order, a call or the study before.
+TEST_F(ImportFormTest, WhoeverIsTypedOverAPatientGetsNothingOfHis) {
+    TWorklistSettings& worklist = Info().GetDicomSettings()->Worklist;
+    worklist = {};
+    worklist.QueryPatName = worklist.QueryPatID = worklist.QueryPatBD = worklist.QueryPatSex =
+        worklist.QueryAccNo = worklist.QueryStudyDate = worklist.QueryModality = true;
+    TStudyInfo holm = orderOf("Holm^Ida", "12", "1.2.3");
+    holm.PatientBD = "19600203";
+    holm.PatientSex = "F";
+    holm.StudyDate = "20200101";
+    holm.Modalities = "MR";
+    const auto* frame = form->findChild<TDIFrameCustom*>();
+    const auto fill = [&](const QString& source) {
+        frame->btnClear->click();
+        if (source == "order") return TakeOrder(holm);
+        if (source == "call") return form->TakeCall(holm);
+        TStudyInfo called = holm;
+        called.StudyInstanceUID.clear();
+        called.StudyDate.clear();
+        form->TakeCall(called);
+        frame->cbDependencies->setCurrentIndex(source == "next study" ? 2 : 0);
+        Open({Picture("a.jpg")}, 1);
+        Import(source == "next study" ? TImportInfoDialog::NextStudy : TImportInfoDialog::NextSeries);
+    };
+    const auto shown = [&] {
+        return QStringList{frame->PatientName(),
+                           frame->PatientID(),
+                           frame->PatientBirthDate().toString("yyyyMMdd"),
+                           frame->cbSex->currentText(),
+                           frame->edAccession->text(),
+                           frame->StudyDate() == QDate::currentDate() ? "today" : "",
+                           frame->cbModality->currentText()}
+            .join('|')
+            .toStdString();
+    };
+    constexpr char family[] = "edPatientLastName", given[] = "edPatientFirstName", id[] = "edPatientID",
+                   birth[] = "dtpBirth";
+    const QString born = FormatSettings().DateToStr({1999, 12, 31});
+    const struct {
+        QStringList sources;
+        QList<std::pair<const char*, QString>> typed;
+        std::string expected;
+    } cases[] = {
+        {{"order", "call"}, {{family, "Holmes"}}, "Holmes^Ida|12|19600203|F|A1||MR"},  // a correction
+        {{"order", "call"}, {{family, "Berg"}, {id, "13"}}, "Berg|13||O||today|OT"},
+        {{"order", "call"}, {{id, "13"}}, "|13||O||today|OT"},
+        {{"order", "call"}, {{id, ""}, {family, ""}, {given, ""}}, "|||O||today|OT"},
+        {{"order"}, {{birth, born}, {given, "Jan"}, {id, "13"}}, "Holm^Jan|13|19991231|O||today|OT"},
+        {{"next study"}, {{id, "13"}}, "|13||O||today|MR"},
+        {{"next study"}, {{family, "holm"}}, "holm^Ida|12|19600203|F||today|MR"},
+        {{"next study", "next of different studies"}, {{family, "Berg"}}, "Berg|||O||today|MR"},
+        {{"next study"},
+         {{birth, born}, {family, "Berg"}, {given, "Ida"}, {id, "12"}},
+         "Berg^Ida|12|19991231|O||today|MR"},
+        {{"next study"},
+         {{family, "Berg"}, {family, "Holm"}, {given, "Ida"}, {id, "12"}},
+         "Holm^Ida|12|19600203|F||today|MR"},  // the stored patient once more
+    };
+    for (const auto& [sources, typed, expected] : cases)
+        for (const QString& source : sources) {
+            fill(source);
+            for (const auto& [field, text] : typed) Enter(field, text);
+            EXPECT_EQ(shown(), expected) << "after: " << source.toStdString();
+        }
+}
+
 TEST_F(ImportFormTest, ImagesThatHaveAPatientKeepHim) {
     Phantom anna(Phantom::CT), bert(Phantom::CT);
     anna.slices = bert.slices = 1;
@@ -622,6 +694,33 @@ TEST_F(ImportFormTest, TheNextAnimalHasItsOwnOwner) {
     frame.ShowWorklistEntry(orderOf("Smith^Rex", "1"), all);
     EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Smith^Rex");
     EXPECT_FALSE(elementsOf(frame).contains(Tag::ResponsibleOrganization));
+}
+
+TEST_F(ImportFormTest, AnAnimalThatIsTypedOverAnotherGetsItsOwnOwner) {
+    TDIFrameVet frame(folder.path() + '/');
+    frame.SetPatientID("1");
+    frame.SetPatientName("Smith^Rex");
+    frame.edOwnerMail->setText("smith@example.org");
+    frame.edAID->setText("chip 1");
+    frame.cbSpecies->setEditText("Dog");
+    frame.TextsAreGiven();  // the next study begins
+    frame.cbBreed->setEditText("Spitz");
+    frame.edAnimalName->setText("Bella");
+    frame.ForgetFormerPatient();
+    const QMap<TTagArray, QString> bella = elementsOf(frame);
+    EXPECT_EQ(bella[Tag::PatientName], "^Bella");
+    EXPECT_EQ(bella[Tag::PatientID], "");
+    EXPECT_FALSE(bella.contains(Tag::PatientsAddress));
+    EXPECT_FALSE(bella.contains(Tag::PatientSpeciesDescription));
+    EXPECT_EQ(bella[Tag::PatientBreedDescription], "Spitz");
+    EXPECT_EQ(frame.edAID->text(), "");
+
+    frame.rbRespOrg->setChecked(true);
+    frame.edRespOrg->setText("City Zoo");
+    frame.TextsAreGiven();
+    frame.edRespOrg->setText("Farm");
+    frame.ForgetFormerPatient();
+    EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Farm");
 }
 
 TEST_F(ImportFormTest, AnAnimalIsFoundByItsOwnName) {
