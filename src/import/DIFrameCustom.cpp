@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "core/Config.h"
+#include "core/Dates.h"
 #include "database/Archive.h"
 #include "database/HeaderClass.h"
 #include "dicom/DicomDates.h"
@@ -355,11 +356,10 @@ void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
     edAccession->setText(study.AccessionNumber);
     edReferringPhys->setText(PNToDisplayName(study.PhysiciansName));
     edStudyDescription->setText(study.StudyDescription);
-    SetStudyDate(QDate::currentDate());
+    SetStudyDate(study.StudyDay().value_or(QDate::currentDate()));
     cbModality->setEditText("OT");
     TextsAreGiven();
-    // Date and modality count as those of an order, so that a patient who is typed next does not keep them.
-    if (const std::optional<QDate> day = study.StudyDay()) SetStudyDate(*day);
+    // The modality counts as that of an order, so that a patient who is typed next does not keep it.
     if (const QString modality = study.Modalities.section('\\', 0, 0); !modality.isEmpty())
         cbModality->setEditText(modality);
     m_orders.Taken(Texts());
@@ -367,12 +367,6 @@ void TDIFrameCustom::ShowStudy(const TStudyInfo& study) {
 
 QList<QWidget*> TDIFrameCustom::OrderFields() const {
     return m_personal + QList<QWidget*>{dtpStudy, cbModality};
-}
-
-QSet<int> TDIFrameCustom::PersonalFields() const {
-    QSet<int> personal;
-    for (int i = 0; i < m_personal.size(); ++i) personal << i;
-    return personal;
 }
 
 QStringList TDIFrameCustom::Texts() const {
@@ -383,17 +377,26 @@ QStringList TDIFrameCustom::Texts() const {
 
 void TDIFrameCustom::TextsAreGiven() {
     m_stored = {};
-    m_orders.Begin(Texts(), Patient());
+    QStringList texts = Texts();
+    texts[m_personal.size()] = FormatSettings().DateToStr(QDate::currentDate());  // the next study's date
+    m_orders.Begin(texts, Patient());
+    m_orders.Taken(Texts());
+}
+
+void TDIFrameCustom::ForgetFormerPatient(const PatientKey& next) {
+    GiveUpStoredPatient();
+    QSet<int> personal;
+    for (int i = 0; i < m_personal.size(); ++i) personal << i;
+    const QList<QWidget*> fields = OrderFields();
+    const QStringList cleared = m_orders.Clear(Texts(), next, personal);
+    for (int i = 0; i < fields.size(); ++i) setText(fields[i], cleared[i]);
+    FStudyTime.clear();
 }
 
 void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistSettings& settings) {
-    GiveUpStoredPatient();
     const QString name = settings.QueryPatName ? entry.PatientName : QString();
     const QString id = settings.QueryPatID ? entry.PatientID : QString();
-    const QList<QWidget*> fields = OrderFields();
-    const QStringList cleared = m_orders.Clear(Texts(), {id, name}, PersonalFields());
-    for (int i = 0; i < fields.size(); ++i) setText(fields[i], cleared[i]);
-    FStudyTime.clear();
+    TDIFrameCustom::ForgetFormerPatient({id, name});
 
     const auto show = [](QWidget* field, bool isWanted, const QString& text) {
         if (isWanted && !text.isEmpty()) setText(field, text);
@@ -408,14 +411,6 @@ void TDIFrameCustom::ShowWorklistEntry(const TStudyInfo& entry, const TWorklistS
     if (settings.QueryPatBD && entry.BirthDay()) dtpBirth->SetDate(*entry.BirthDay());
     if (settings.QueryStudyDate && entry.StudyDay()) SetStudyDate(*entry.StudyDay());
     m_orders.Taken(Texts());
-}
-
-void TDIFrameCustom::ForgetFormerPatient() {
-    GiveUpStoredPatient();
-    const QList<QWidget*> fields = OrderFields();
-    const QStringList left = m_orders.Forget(Texts(), PersonalFields());
-    for (int i = 0; i < fields.size(); ++i) setText(fields[i], left[i]);
-    m_nameAsSet = {};
 }
 
 void TDIFrameCustom::ShowFile(const TdcmHdrObj& file) {
@@ -512,9 +507,9 @@ void TDIFrameHuman::ClearInputMaskContent() {
     TextsAreGiven();
 }
 
-void TDIFrameHuman::ForgetFormerPatient() {
+void TDIFrameHuman::ForgetFormerPatient(const PatientKey& next) {
     const QString family = edPatientLastName->text();
-    TDIFrameCustom::ForgetFormerPatient();
+    TDIFrameCustom::ForgetFormerPatient(next);
     // For a brother or sister only the given name is typed.
     if (!edPatientFirstName->text().isEmpty()) edPatientLastName->setText(family);
     TakeStoredPatient();

@@ -54,9 +54,9 @@ public:
     /// texts.
     void TextsAreGiven();
 
-    /// Call when another patient was typed over the one for whom the fields were filled. Removes all that
-    /// came with the former one; typed texts stay.
-    virtual void ForgetFormerPatient();
+    /// Call when `next` was typed over the patient for whom the fields were filled. Removes all that came
+    /// with the former one; typed texts stay.
+    virtual void ForgetFormerPatient(const PatientKey& next);
 
     /// Adds the elements that every object of the import gets.
     virtual void TakeInto(FinalObject& object) const;
@@ -112,7 +112,6 @@ private:
     QLayout* MakeHeading();
     QLayout* MakeStudy();
     QList<QWidget*> OrderFields() const;
-    QSet<int> PersonalFields() const;  ///< their numbers in OrderFields()
     QStringList Texts() const;
 
     struct {
@@ -139,7 +138,7 @@ public:
     QString PatientID() const override;
     void SetPatientID(const QString& id) override;
     void ClearInputMaskContent() override;
-    void ForgetFormerPatient() override;
+    void ForgetFormerPatient(const PatientKey& next) override;
 
     QLineEdit *edPatientLastName, *edPatientFirstName, *edPatientID;
 

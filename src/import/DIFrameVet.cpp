@@ -200,10 +200,9 @@ void TDIFrameVet::ClearInputMaskContent() {
     TextsAreGiven();
 }
 
-void TDIFrameVet::ForgetFormerPatient() {
-    TDIFrameCustom::ForgetFormerPatient();
+void TDIFrameVet::ForgetFormerPatient(const PatientKey& next) {
+    TDIFrameCustom::ForgetFormerPatient(next);
     if (!edRespOrg->text().isEmpty()) rbRespOrg->setChecked(true);  // this owner was typed first
-    m_ownerInName.clear();
 }
 
 void TDIFrameVet::ShowFile(const TdcmHdrObj& file) {

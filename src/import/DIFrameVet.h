@@ -19,7 +19,7 @@ public:
     /// Empty when the owner is known only from the patient's name.
     QString ResponsiblePerson() const override;
     void ClearInputMaskContent() override;
-    void ForgetFormerPatient() override;
+    void ForgetFormerPatient(const PatientKey& next) override;
     void ShowFile(const TdcmHdrObj& file) override;
     void TakeInto(FinalObject& object) const override;
 

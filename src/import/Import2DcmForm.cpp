@@ -338,7 +338,7 @@ void TImport2DcmForm::FormShow() {
 }
 
 // Offers the pictures of an import that was cut off, by a power failure or the end of the session. While the
-// window is open for another patient, nothing is offered: the pictures would be stored as his.
+// window is open for one patient, those of others are not offered: they would be stored as his.
 void TImport2DcmForm::OfferLeftFiles() {
     const auto places = [this] {
         QList<KeptFiles*> kept{m_photographs.get(), m_scans.get()};
@@ -472,10 +472,10 @@ void TImport2DcmForm::ForgetStudyOfAnother() {
     // A new name with the same ID is a correction. After "Next study" it is the next patient, whose ID is not
     // typed yet.
     if (m_isNext && typed.id == m_whose.id) typed.id.clear();
-    if (m_isStored || m_whose.IsEmpty() || !AreDifferent(m_whose, typed)) return;
-    FDIFrame->ForgetFormerPatient();
+    if (m_isStored || m_whose.IsEmpty() || typed.IsEmpty() || !AreDifferent(m_whose, typed)) return;
+    FDIFrame->ForgetFormerPatient(typed);
     SetStudy({});
-    m_whose = {};
+    m_whose = {};  // all that is left was typed
 }
 
 void TImport2DcmForm::WorklistImportClicked() {

@@ -157,7 +157,7 @@ private:
 
     QString ImportStudyUID;   ///< the study that gets the next import; empty: a new one
     PatientKey m_whose;       ///< the patient of this study and of the filled fields; empty: all was typed
-    bool m_isNext = false;    ///< since the last study nobody has typed another patient
+    bool m_isNext = false;    ///< his study is stored: whoever is typed next is another one
     bool m_isStored = false;  ///< the study ImportStudyUID exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< number of the last series; the next one gets the next number

@@ -102,10 +102,7 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
 
     const int grouping = FDIFrame->cbDependencies->currentIndex();
     const bool isOneStudy = grouping != DifferentStudies || m_isStored;
-    if (ImportStudyUID.isEmpty()) {
-        ImportStudyUID = GenerateUID(2);
-        m_whose = FDIFrame->Patient();
-    }
+    if (ImportStudyUID.isEmpty()) ImportStudyUID = GenerateUID(2);
     // Name and sex come from a stored image. The fields can lack parts of the name, and cannot leave the sex
     // open.
     if (const TdcmHdrObj stored = storedImage(isOneStudy ? ImportStudyUID : QString()); stored.IsValid())
@@ -262,9 +259,8 @@ void TImport2DcmForm::ImportEnded() {
     result.canSend = result.stored > 0;
     // Further pictures are added to the study, which exists now.
     if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
-    if (m_isStored) {
-        FDIFrame->SwitchStudyLevelTags(false);
-    } else if (result.stored > 0) {  // each picture is a study of its own, so the next patient can follow
+    if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
+    if (result.stored > 0) {  // the next patient can follow
         FDIFrame->TextsAreGiven();
         m_whose = FDIFrame->Patient();
         m_isNext = true;
@@ -295,8 +291,7 @@ void TImport2DcmForm::NextStudy() {
     FDIFrame->FStudyTime.clear();
     for (QLineEdit* edit : {FDIFrame->edAccession, FDIFrame->edReferringPhys, FDIFrame->edStudyDescription})
         edit->clear();
-    FDIFrame->TextsAreGiven();
-    SetStudy({});
-    m_isNext = true;
+    ImportStudyUID.clear();
+    FSeriesNumber = 0;
     UpdateTexts();
 }

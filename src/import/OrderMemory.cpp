@@ -34,19 +34,6 @@ QStringList OrderMemory::Clear(const QStringList& texts, const PatientKey& patie
     return cleared;
 }
 
-QStringList OrderMemory::Forget(const QStringList& texts, const QSet<int>& personal) {
-    QStringList left;
-    for (int i = 0; i < texts.size(); ++i) {
-        const Field& field = m_fields[i];
-        if (texts[i] != field.last)
-            left << texts[i];
-        else
-            left << (personal.contains(i) ? QString() : field.own);
-    }
-    Begin(QStringList(texts.size()), {});  // so that the texts that are left count as typed
-    return left;
-}
-
 void OrderMemory::Taken(const QStringList& texts) {
     for (int i = 0; i < texts.size(); ++i) m_fields[i].last = texts[i];
 }

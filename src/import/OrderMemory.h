@@ -23,13 +23,11 @@ class OrderMemory {
 public:
     /// Call when the form was filled anew, for this patient. Texts that differ later were typed.
     void Begin(const QStringList& texts, const PatientKey& patient);
-    /// Call when an order of `patient` comes. Returns the texts without those of the last order. Fields in
-    /// `personal` keep their text only when it belongs to the same patient, or was typed since.
+    /// Call when an order of `patient` comes, or when he was typed. Returns the texts without those of the
+    /// last order. Fields in `personal` keep their text only when it belongs to the same patient, or was
+    /// typed since.
     QStringList Clear(const QStringList& texts, const PatientKey& patient, const QSet<int>& personal);
     void Taken(const QStringList& texts);
-    /// Call when another patient was typed. Returns only the texts that were typed since the last order or
-    /// Begin. Other fields are empty when they are in `personal`, or else as they were without the order.
-    QStringList Forget(const QStringList& texts, const QSet<int>& personal);
 
 private:
     struct Field {

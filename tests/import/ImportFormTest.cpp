@@ -511,7 +511,6 @@ TEST_F(ImportFormTest, WhoeverIsTypedOverAPatientGetsNothingOfHis) {
         if (source == "call") return form->TakeCall(holm);
         TStudyInfo called = holm;
         called.StudyInstanceUID.clear();
-        called.StudyDate.clear();
         form->TakeCall(called);
         frame->cbDependencies->setCurrentIndex(source == "next study" ? 2 : 0);
         Open({Picture("a.jpg")}, 1);
@@ -539,7 +538,7 @@ TEST_F(ImportFormTest, WhoeverIsTypedOverAPatientGetsNothingOfHis) {
         {{"order", "call"}, {{family, "Holmes"}}, "Holmes^Ida|12|19600203|F|A1||MR"},  // a correction
         {{"order", "call"}, {{family, "Berg"}, {id, "13"}}, "Berg|13||O||today|OT"},
         {{"order", "call"}, {{id, "13"}}, "|13||O||today|OT"},
-        {{"order", "call"}, {{id, ""}, {family, ""}, {given, ""}}, "|||O||today|OT"},
+        {{"order", "call"}, {{id, ""}, {family, ""}, {given, ""}, {family, "Berg"}}, "Berg|||O||today|OT"},
         {{"order"}, {{birth, born}, {given, "Jan"}, {id, "13"}}, "Holm^Jan|13|19991231|O||today|OT"},
         {{"next study"}, {{id, "13"}}, "|13||O||today|MR"},
         {{"next study"}, {{family, "holm"}}, "holm^Ida|12|19600203|F||today|MR"},
@@ -706,7 +705,7 @@ TEST_F(ImportFormTest, AnAnimalThatIsTypedOverAnotherGetsItsOwnOwner) {
     frame.TextsAreGiven();  // the next study begins
     frame.cbBreed->setEditText("Spitz");
     frame.edAnimalName->setText("Bella");
-    frame.ForgetFormerPatient();
+    frame.ForgetFormerPatient({{}, frame.PatientName()});
     const QMap<TTagArray, QString> bella = elementsOf(frame);
     EXPECT_EQ(bella[Tag::PatientName], "^Bella");
     EXPECT_EQ(bella[Tag::PatientID], "");
@@ -719,7 +718,7 @@ TEST_F(ImportFormTest, AnAnimalThatIsTypedOverAnotherGetsItsOwnOwner) {
     frame.edRespOrg->setText("City Zoo");
     frame.TextsAreGiven();
     frame.edRespOrg->setText("Farm");
-    frame.ForgetFormerPatient();
+    frame.ForgetFormerPatient({{}, frame.PatientName()});
     EXPECT_EQ(elementsOf(frame)[Tag::PatientName], "Farm");
 }
 
