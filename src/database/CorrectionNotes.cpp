@@ -77,7 +77,14 @@ struct Entry {
     }
     // Adds a correction to the entry. `copy`: one of the corrected objects.
     void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy) {
-        known += names;
+        QSet<QString> gone = names;
+        // When a study gets a former patient back, the one whom a correction had put in his place is not
+        // noted, since the device may later correct the study to just that one. A study that gets another UID
+        // needs all names: images that come under one that is not noted would be refused.
+        if (order.newStudyUid == order.studyUid && Knows(order.studyUid, PatientIdentity::Of(copy)))
+            gone -= {hashOf(order.studyUid, Tag::PatientName, ComparableName(values.value(Tag::PatientName))),
+                     hashOf(order.studyUid, Tag::PatientID, values.value(Tag::PatientID))};
+        known += gone;
         for (const ModifiedElement& element : order.elements) values[element.tag];
         if (!order.characterSet.isEmpty()) values[Tag::SpecificCharacterSet];
         if (order.anonymizer) {

@@ -670,6 +670,72 @@ TEST_F(Modification, ADevicesOwnCorrectionKeepsTheNewName) {
     EXPECT_EQ(TdcmHdrObj(place).ReadTagValue(Tag::ImageComments), "Mine");
 }
 
+namespace {
+
+// A study that its device and people here give to one patient and the other.
+struct DisputedStudy {
+    using Patient = std::pair<QString, QString>;
+    const Patient anna{"Phantom^Anna", "PH-0001"}, ole{"Berg^Ole", "77"};
+    const QString folder;
+    Phantom phantom{Phantom::CT};
+    QString uid = phantom.studyUid;
+
+    void Send(const Patient& patient) {
+        std::tie(phantom.patientName, phantom.patientId) = patient;
+        const QString box = Archive::Instance().Box().folder();
+        for (const QString& file : phantom.write(folder)) {
+            const auto placed = PlaceFile(file, {box, false, false, {phantom.studyUid}});
+            EXPECT_TRUE(placed && EnterRows(*placed)) << "refused";
+        }
+    }
+    void Correct(const Patient& patient, const QString& newUid = {}) {
+        const ModificationOrder order{.studyUid = uid,
+                                      .newStudyUid = newUid.isEmpty() ? uid : newUid,
+                                      .series = {},
+                                      .elements = {{Tag::PatientName, "Patient's name", patient.first},
+                                                   {Tag::PatientID, "Patient ID", patient.second}},
+                                      .characterSet = {},
+                                      .newUids = {}};
+        EXPECT_EQ(modify(order).first, ModificationRun::Done);
+        uid = order.newStudyUid;
+    }
+    // The name in all images; several when they differ.
+    std::string Name() const {
+        QSet<QString> names;
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(uid, phantom.seriesUid))
+            names << TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName);
+        return names.values().join(", ").toStdString();
+    }
+};
+
+}  // namespace
+
+// Somebody takes a correction back. Later the device makes the same one.
+TEST_F(Modification, ADeviceCanCorrectAStudyToAPatientWhoWasTakenBackHere) {
+    for (const int times : {1, 2}) {
+        DisputedStudy study{.folder = installation.path("sent")};
+        study.Send(study.anna);
+        for (int i = 0; i < times; ++i) {
+            study.Correct(study.ole);
+            study.Correct(study.anna);
+        }
+        study.Send(study.ole);
+        EXPECT_EQ(study.Name(), "Berg^Ole") << times;
+        study.Correct(study.anna);
+        study.Send(study.ole);
+        EXPECT_EQ(study.Name(), "Phantom^Anna") << "what the device itself has said is corrected for good";
+    }
+}
+
+TEST_F(Modification, AStudyThatBecomesAnotherOneIsFoundByAllItsNames) {
+    DisputedStudy study{.folder = installation.path("sent")};
+    study.Send(study.anna);
+    study.Correct(study.ole);
+    study.Correct(study.anna, "1.2.3.4.5");
+    study.Send(study.ole);
+    EXPECT_EQ(study.Name(), "Phantom^Anna");
+}
+
 TEST_F(Modification, ARenumberedSeriesStaysOne) {
     ModificationOrder renumber = order("Berg^Ole");
     renumber.series = {first.seriesUid};
