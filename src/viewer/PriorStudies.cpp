@@ -57,7 +57,16 @@ TPriorManager& PriorStudies::Manager() {
     connect(FPriorManager.get(), &TPriorManager::OnRetrievePriorStudy, this,
             [this](const TArrStudyInfo& priors) { Load(priors, true); });
     connect(FPriorManager.get(), &TPriorManager::OnRetrievePriorActionTriggeredStudy, this,
-            [this](const TArrStudyInfo& priors) { Load(priors, false); });
+            [this](TArrStudyInfo priors) {
+                const PatientIdentity patient =
+                    m_parts.studies.Study(m_parts.studies.ActiveIndex()).Patient();
+                // The archive can still name this patient for a study that "Modify" has given to another one.
+                priors.removeIf([&patient](const TStudyInfo& prior) {
+                    const std::optional<TStudyInfo> row = Archive::Instance().Row(prior.StudyInstanceUID);
+                    return row && Compare(row->Patient(), patient) == PatientMatch::Another;
+                });
+                Load(priors, false);
+            });
     return *FPriorManager;
 }
 

@@ -114,6 +114,23 @@ TEST_F(PriorStudiesOnScreen, OfThePatientBeforeNeverCome) {
     EXPECT_EQ(TabDates(), (QStringList{"20240629", "20230303"}));
 }
 
+// "Modify" has given the study to another patient; the archive still has it under the first one.
+TEST_F(PriorStudiesOnScreen, ThatAreAnotherPatientsHereComeOnlyByHand) {
+    const TStudyInfo reference = Dated("12", "20240630"), given = Dated("77", "20230101", "19500101");
+    AnsweringPeer peer;
+    peer.setAnswers({{"PatientID=12", "StudyInstanceUID=" + given.StudyInstanceUID, "StudyDate=20230101",
+                      "StudyDescription=Knee", "ModalitiesInStudy=CT", "PatientBirthDate=19600229"}});
+    AskArchive(peer);
+    Open({reference});
+    const auto load = [this] {
+        return List() ? List()->findChild<QPushButton*>("btnLoadSelected") : nullptr;
+    };
+    ASSERT_TRUE(Until([&] { return load() && load()->isEnabled(); }));
+    EXPECT_EQ(TabDates(), QStringList("20240630"));
+    load()->click();
+    EXPECT_EQ(TabDates(), (QStringList{"20240630", "20230101"}));
+}
+
 TEST_F(PriorStudiesOnScreen, AreNotMissedWhenAnArchiveIsOff) {
     {
         const AnsweringPeer peer;
