@@ -17,7 +17,10 @@ public:
 
     void Modify();
     void Merge();
-    /// LocalStudies::RenameStored. `clearsViewer`: the viewer is about to show other studies.
+    /// Gives stored studies the patients whom `rows` of archives name. With rows of the local database only
+    /// reports and other objects that were made here change. False when something stays as it is, since a
+    /// study is in use for instance; the user has been told why. `clearsViewer`: closes all studies in the
+    /// viewer first, since it is about to show others.
     bool RenameStored(const TArrStudyInfo& rows, bool clearsViewer);
     bool IsWorking() const;
 

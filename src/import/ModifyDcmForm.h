@@ -28,9 +28,10 @@ public:
     void LoadStudy(const TStudyInfo& StudyInfo);
     void LoadSeries(const QList<TSeriesInfo>& SeriesInfo);
     void SetTargetStudyForMerge(const TStudyInfo& Study);
-    /// Instead of ShowModal: gives the stored study to the patient whom an archive names, while the window
-    /// shows the progress. With a row of the database, only what was made here is given to its patient. False
-    /// when nothing was changed; the user knows why.
+    /// Gives a stored study the patient of `row`, while the window shows the progress. Call it in place of
+    /// ShowModal. A row of an archive changes all objects of the study. A row of the local database changes
+    /// only the reports and other objects that were made here, since the device may correct its images again.
+    /// False when nothing was changed; the user has been told why.
     bool GiveTo(const TStudyInfo& row);
     /// Fills the study's values from an order of the worklist, as far as the settings take them over.
     void TakeOrder(const TStudyInfo& entry);
