@@ -205,6 +205,10 @@ void TStudyBrowserForm::UncheckAllStudiesAndUpdateFlags() {
     UpdateLocalFlagOnStudyList();
 }
 
+void TStudyBrowserForm::CompareNames(const QStringList& studyUids, const std::function<void()>& then) {
+    m_parts.local->CompareNames(studyUids, then);
+}
+
 void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }

@@ -184,6 +184,13 @@ void LocalStudies::CompareNames(const TArrStudyInfo& rows, For purpose, const st
         });
 }
 
+void LocalStudies::CompareNames(const QStringList& studyUids, const std::function<void()>& then) {
+    TArrStudyInfo rows;
+    for (const QString& uid : studyUids)
+        if (const auto row = Archive::Instance().Row(uid)) rows << *row;
+    CompareNames(rows, For::Leaving, then);
+}
+
 bool LocalStudies::MayRename(const QList<Renaming>& others, For purpose) {
     const bool isLocal = others.first().row.ServerIP.isEmpty();
     TArrStudyInfo rows;

@@ -30,6 +30,8 @@ public:
     /// Calls `then` when archives' rows name the patients of the stored images, and rows of the database
     /// those of what was made here. Else asks the user.
     void CompareNames(const TArrStudyInfo& rows, For purpose, const std::function<void()>& then);
+    /// The same for stored studies of which something is sent or printed.
+    void CompareNames(const QStringList& studyUids, const std::function<void()>& then);
     /// Gives stored studies the patients that these rows of archives name, or what was made here those of
     /// rows of the database. False when something stays as it is; the user is told why. Set by ProvideWork.
     std::function<bool(const TArrStudyInfo& rows, bool clearsViewer)> RenameStored;

@@ -128,6 +128,7 @@ public:
     void UncheckAllStudiesAndUpdateFlags() override;
     void ClearFocusedStudy() override;
     bool OpenNeighbour(int step) override;
+    void CompareNames(const QStringList& studyUids, const std::function<void()>& then) override;
     void ShowTransferPopup(TransferKind kind) override;
     void HideProgressPanel() override;
     void ShowJobs() override;

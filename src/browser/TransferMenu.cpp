@@ -142,12 +142,9 @@ void TransferMenu::TransferpopupClick(const QString& node) {
 
 void TransferMenu::SendObjects(const QStringList& files, const QString& node,
                                const std::function<void(const QStringList& sent)>& then) {
-    QSet<QString> uids;
-    for (const QString& file : files) uids << Archive::Instance().Box().uidsOf(file).study;
-    TArrStudyInfo studies;
-    for (const QString& uid : std::as_const(uids))
-        if (const auto row = Archive::Instance().Row(uid)) studies << *row;
-    m_parts.local->CompareNames(studies, LocalStudies::For::Leaving, [files, node, then] {
+    QSet<QString> studies;
+    for (const QString& file : files) studies << Archive::Instance().Box().uidsOf(file).study;
+    m_parts.local->CompareNames(studies.values(), [files, node, then] {
         if (mayLeave(files) && SendFiles(files, node) && then) then(files);
     });
 }

@@ -11,6 +11,7 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
+#include "viewer/hosts.h"
 
 Printing::Printing(const ViewerParts& parts) : m_parts(parts) {
     parts.commands.Add({.names = {"Druckvorschau1", "PrintBtn"},
@@ -31,7 +32,19 @@ void Printing::Druckvorschau1Click() {
         view->Document()->PdfiumViewer()->SpeedButtonPrintClick();
         return;
     }
+    const StudyModel& studies = m_parts.studies;
+    if (!m_parts.hosts.browser) return ShowPreview();
+    QStringList printed;  // marked images can be from any study of the patient
+    for (int index = 0; index < studies.Count(); ++index)
+        if (const QString uid = studies.StudyUid(index); studies.IsOfMeantPatient(uid)) printed << uid;
+    m_parts.hosts.browser->CompareNames(printed, [this, active = studies.ActiveStudyUid()] {
+        if (m_parts.studies.ActiveStudyUid() == active) ShowPreview();
+    });
+}
+
+void Printing::ShowPreview() {
     if (!m_form) m_form = std::make_unique<TPrintPreviewForm>(&m_parts.window);
+    if (m_form->isVisible()) return;  // the key was pressed twice
     m_form->SetMaterial(Material());
     m_form->ShowModal();
 }

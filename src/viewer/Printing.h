@@ -17,6 +17,7 @@ public:
 
 private:
     void Druckvorschau1Click();
+    void ShowPreview();
     PrintMaterial Material() const;
 
     const ViewerParts m_parts;

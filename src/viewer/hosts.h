@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
+#include <functional>
 
 struct TStudyInfo;
 
@@ -22,6 +23,9 @@ public:
     /// Opens the next (+1) or previous (-1) study of the list in place of the open studies, unless the reader
     /// wants to keep these. False when the list has no such study.
     virtual bool OpenNeighbour(int step) = 0;
+    /// Call before something of these studies is printed or reported. Calls `then`; but when reports or
+    /// findings name another patient than their study does, the user is asked first, and can cancel.
+    virtual void CompareNames(const QStringList& studyUids, const std::function<void()>& then) = 0;
     virtual void ShowTransferPopup(TransferKind kind) = 0;  ///< at the mouse position
     virtual void HideProgressPanel() = 0;
     virtual void ShowJobs() = 0;

@@ -47,6 +47,7 @@
 #include "database/PartialStudies.h"
 #include "database/ReceivedStudies.h"
 #include "database/Registration.h"
+#include "database/ReportPages.h"
 #include "database/ReportedStudy.h"
 #include "database/SQLiteConnection.h"
 #include "dicom/DcmDirObj.h"
@@ -182,6 +183,19 @@ protected:
                       file = installation.path("report.dcm");
         ReportFile::Write({text, image, 2, "ISO_IR 192", {"Technique", "Observation", "Summary"}}, file);
         ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    }
+    // Registers a study of Ida Holm. Its report was written when the device still called her Ole Berg.
+    // Returns the study as it was then.
+    Phantom ImportWithFormerReport() {
+        Phantom phantom(Phantom::CT);
+        phantom.patientName = "Holm^Ida";
+        phantom.patientId = "7700";
+        phantom.birthDate = "19500101";
+        for (const QString& file : phantom.write(installation.path("ida"))) ImportFileToDatabase(file, false);
+        phantom.patientName = "Berg^Ole";
+        phantom.patientId = "77";
+        AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "Berg, Thomas", "Northgate", true, true});
+        return phantom;
     }
     // Sends all studies of the list, or the objects of the viewer, to the last node.
     void SendAll(TransferKind kind = TransferKind::CheckedStudies) {
@@ -484,18 +498,10 @@ TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }
 
-// The report was written before the device corrected the patient.
 TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
     ProvideWork(*form);
     AddNode("Main", FreePort());
-    Phantom phantom(Phantom::CT);
-    phantom.patientName = "Holm^Ida";
-    phantom.patientId = "7700";
-    phantom.birthDate = "19500101";
-    for (const QString& file : phantom.write(installation.path("ida"))) ImportFileToDatabase(file, false);
-    phantom.patientName = "Berg^Ole";
-    phantom.patientId = "77";
-    AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "Berg, Thomas", "Northgate", true, true});
+    const Phantom phantom = ImportWithFormerReport();
     ASSERT_TRUE(until([&] { return Names() == QStringList("Holm, Ida"); }));
 
     PreparedAnswers answers;
@@ -536,6 +542,52 @@ TEST_F(Browser, AsksBeforeAReportLeavesForAnotherPatientThanItsStudy) {
     const TStudyInfo row = Archive::Instance().Row(phantom.studyUid).value();
     EXPECT_EQ(row.PatientID, "77");
     EXPECT_TRUE(CorrectionNotes::Here().StoredAsOther(row, phantom.studyUid, true)) << "the report, again";
+}
+
+TEST_F(Browser, AsksBeforeAReportIsPrintedForAnotherPatientThanItsStudy) {
+    ProvideWork(*form);
+    const Phantom phantom = ImportWithFormerReport();
+    viewer->ShowStudies({Archive::Instance().Row(phantom.studyUid).value()}, false);
+    ASSERT_TRUE(until([&] { return viewer->GetActViewer()->HasImage(); }));
+    const auto choose = [this](const char* command) {
+        viewer->Commands()->Refresh();
+        viewer->Commands()->Find(command)->trigger();
+    };
+    const auto writer = [this] { return viewer->findChild<QPlainTextEdit*>("memObservation"); };
+    PreparedAnswers answers;
+    const auto questions = [&] { return answers.Asked().filter("another patient").size(); };
+    choose("Druckvorschau1");
+    ASSERT_TRUE(until([&] { return questions() == 1; }));
+    choose("Report1");
+    ASSERT_TRUE(until([&] { return questions() == 2; }));
+    EXPECT_EQ(answers.Asked().size(), 2) << "cancelled, so there is no preview";
+    EXPECT_FALSE(writer());
+    answers.Press(QMessageBox::Yes);
+    answers.Use([](QDialog& dialog) {
+        EXPECT_TRUE(until([&] { return dialog.result() == QDialog::Accepted; }));
+        return dialog.result();
+    });
+    QString printed;
+    answers.Use([&](QDialog&) {
+        const QString series = Archive::Instance().SeriesOf(phantom.studyUid).last().SerInstUID,
+                      report = Archive::Instance().ImagesOf(phantom.studyUid, series)[0].ImgFilename;
+        printed = QString::fromUtf8(ReportPage(report));
+        return int(QDialog::Rejected);
+    });
+    choose("Druckvorschau1");
+    ASSERT_TRUE(until([&] { return !printed.isEmpty(); }));
+    EXPECT_TRUE(printed.contains("Holm")) << printed.toStdString();
+    EXPECT_FALSE(printed.contains("Berg, Ole"));
+    choose("Report1");
+    ASSERT_TRUE(until([&] { return writer() && writer()->isVisible(); }));
+    EXPECT_EQ(questions(), 3) << "nobody is asked again";
+
+    // The device takes its correction back while the report is open.
+    for (const QString& file : phantom.write(installation.path("again")))
+        EnterRows(*PlaceFile(file, {Archive::Instance().Box().folder(), false, false, {phantom.studyUid}}));
+    for (auto* name : writer()->window()->findChildren<QComboBox*>()) name->setEditText("Berg, Thomas");
+    writer()->window()->findChild<QAbstractButton*>("btnPrint")->click();
+    EXPECT_TRUE(until([&] { return questions() == 4; }));
 }
 
 TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {
@@ -1730,8 +1782,11 @@ TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     ASSERT_EQ(call("1"), CallEnd::Opened);
     viewer->Commands()->Refresh();
     viewer->Commands()->Find("Report1")->trigger();
-    auto* text = viewer->findChild<QPlainTextEdit*>("memObservation");
-    ASSERT_TRUE(text && text->isVisible());
+    QPlainTextEdit* text = nullptr;
+    ASSERT_TRUE(until([&] {
+        text = viewer->findChild<QPlainTextEdit*>("memObservation");
+        return text && text->isVisible();
+    }));
     text->setPlainText("half a sentence");
     {
         const PreparedAnswers answers;  // answers with the default, No
