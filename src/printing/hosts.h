@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "database/StudyInfo.h"
 
 /// The interface by which the report writer uses the window that shows the study. The diagnostic window
@@ -12,9 +10,6 @@ public:
     virtual TStudyInfo ActiveStudy() const = 0;
     /// The image or report in the active view; may be empty.
     virtual QString ShownFile() const = 0;
-    /// Call before the study's report is printed. Calls `then`, after a question when reports or findings
-    /// name another patient than the study does. The user can cancel there.
-    virtual void CompareNames(const QString& studyUid, const std::function<void()>& then) = 0;
     /// Called when a report was stored. `mayBeSent`: it is approved, and not being sent to the study's
     /// archive already. Many archives keep the first form of an object, so that they must not get a draft.
     virtual void ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) = 0;

@@ -581,13 +581,6 @@ TEST_F(Browser, AsksBeforeAReportIsPrintedForAnotherPatientThanItsStudy) {
     choose("Report1");
     ASSERT_TRUE(until([&] { return writer() && writer()->isVisible(); }));
     EXPECT_EQ(questions(), 3) << "nobody is asked again";
-
-    // The device takes its correction back while the report is open.
-    for (const QString& file : phantom.write(installation.path("again")))
-        EnterRows(*PlaceFile(file, {Archive::Instance().Box().folder(), false, false, {phantom.studyUid}}));
-    for (auto* name : writer()->window()->findChildren<QComboBox*>()) name->setEditText("Berg, Thomas");
-    writer()->window()->findChild<QAbstractButton*>("btnPrint")->click();
-    EXPECT_TRUE(until([&] { return questions() == 4; }));
 }
 
 TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {

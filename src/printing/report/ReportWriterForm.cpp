@@ -662,10 +662,6 @@ QString TReportWriterForm::Page() const {
 
 void TReportWriterForm::btnPrintClick() {
     if (!IsStored() && !m_names->AreGiven(chkVerified->isChecked())) return;
-    m_host.CompareNames(FStudyInfo.StudyInstanceUID, [this] { Print(); });
-}
-
-void TReportWriterForm::Print() {
     PrintMaterial material;
     material.studies = {{FStudyInfo, {}}};
     material.shownStudy = FStudyInfo.StudyInstanceUID;

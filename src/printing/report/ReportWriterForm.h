@@ -93,7 +93,6 @@ private:
     void Stored(const QString& path, const ReportText& written, bool approve);
     void btnClipboardClick();
     void btnPrintClick();
-    void Print();
     void ApplyFontSize(int size);
 
     IReportedStudy& m_host;

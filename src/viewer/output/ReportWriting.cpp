@@ -32,11 +32,13 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
 
 void ReportWriting::Begin() {
     const QString study = m_parts.placement.StudyBeingRead();
-    CompareNames(study, [this, study] {
+    const auto show = [this, study] {
         if (m_parts.placement.StudyBeingRead() != study) return;  // the reader has gone on meanwhile
         if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
         m_form->ShowReport();
-    });
+    };
+    if (!m_parts.hosts.browser) return show();
+    m_parts.hosts.browser->CompareNames({study}, show);
 }
 
 bool ReportWriting::IsThere() const {
@@ -58,11 +60,6 @@ TStudyInfo ReportWriting::ActiveStudy() const {
 QString ReportWriting::ShownFile() const {
     const bool isFramed = m_parts.studies.ActiveStudyUid() == m_parts.placement.StudyBeingRead();
     return isFramed ? m_parts.active.View()->Filename() : QString();
-}
-
-void ReportWriting::CompareNames(const QString& studyUid, const std::function<void()>& then) {
-    if (!m_parts.hosts.browser) return then();
-    m_parts.hosts.browser->CompareNames({studyUid}, then);
 }
 
 void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) {

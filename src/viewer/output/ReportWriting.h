@@ -17,7 +17,6 @@ public:
 
     TStudyInfo ActiveStudy() const override;
     QString ShownFile() const override;
-    void CompareNames(const QString& studyUid, const std::function<void()>& then) override;
     void ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) override;
     void Tell(const QString& text) override;
 

@@ -27,7 +27,6 @@ public:
         return study;
     }
     QString ShownFile() const override { return {}; }
-    void CompareNames(const QString&, const std::function<void()>& then) override { then(); }
     void ReportStored(const QString&, const QString&, bool) override {}
     void Tell(const QString&) override {}
 };
