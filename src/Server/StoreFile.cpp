@@ -77,15 +77,9 @@ bool isSameObject(const std::string& a, const std::string& b) {
 }
 
 ObjectQuality qualityOf(DcmDataset& dataset) {
-    std::string version;
-    if (textValue(dataset, DCM_SOPClassUID) == UID_BasicTextSRStorage &&
-        textValue(dataset, {0x0071, 0x0010}) == "ORV_TESSARO")
-        for (const DcmTagKey& tag : {DCM_VerificationFlag, DCM_ContentDate, DCM_ContentTime})
-            version += textValue(dataset, tag);
-    return {.lossyImageCompression = textValue(dataset, DCM_LossyImageCompression),
-            .transferSyntax = DcmXfer(dataset.getOriginalXfer()).getXferID(),
-            .bitsAllocated = Codecs::readFrameHeader(dataset).bitsAllocated,
-            .reportVersion = version};
+    return {DcmXfer(dataset.getOriginalXfer()).getXferID(), [&](uint16_t group, uint16_t element) {
+                return textValue(dataset, {group, element});
+            }};
 }
 
 // Which of the patient's data differ, for the log.

@@ -15,7 +15,6 @@
 #include "database/DatabaseFile.h"
 #include "database/HeaderClass.h"
 #include "database/ImageBox.h"
-#include "database/PresentationStateFiles.h"
 #include "database/SQLiteConnection.h"
 #include "database/UnfinishedFiles.h"
 #include "dicom/DcmHdrObj.h"
@@ -94,15 +93,10 @@ std::optional<TStudyInfo> storedObject(const QString& path) {
 }
 
 ObjectQuality qualityOf(const TdcmHdrObj& header) {
-    QString version;
-    if (header.ReadTagValue(Tag::SOPClassUID) == "1.2.840.10008.5.1.4.1.1.88.11" &&
-        PresentationStateFiles::isOwn(header))
-        for (const TTagArray& tag : {Tag::VerificationFlag, Tag::ContentDate, Tag::ContentTime})
-            version += header.ReadTagValue(tag).trimmed();
-    return {.lossyImageCompression = header.ReadTagValue({0x0028, 0x2110}).trimmed().toStdString(),
-            .transferSyntax = header.ReadTagValue({0x0002, 0x0010}).trimmed().toStdString(),
-            .bitsAllocated = header.ReadTagValue({0x0028, 0x0100}).toInt(),
-            .reportVersion = version.toStdString()};
+    const auto value = [&](uint16_t group, uint16_t element) {
+        return header.ReadTagValue(group, element).trimmed().toStdString();
+    };
+    return {value(0x0002, 0x0010), value};
 }
 
 CorrectionNotes notesOf(const ImageBox& box) {

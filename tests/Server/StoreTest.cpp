@@ -770,9 +770,8 @@ TEST_F(StoreTest, FormerReportReplacesNoLaterOne) {
     const QuorinProcess server;
     RawDicomPeer peer(server.port());
     ASSERT_TRUE(peer.associate(textReport));
-    QByteArray maker = "ORV_TESSARO ";
+    QByteArray maker = "ORV_TESSARO ", uid = "1.2.3.1.1";
     const auto storedAfter = [&](const QByteArray& time) {
-        const QByteArray uid = maker.isEmpty() ? "1.2.3.1.2" : "1.2.3.1.1";
         const QByteArray report = element(8, 0x16, textReport) + element(8, 0x18, uid) +
                                   element(8, 0x23, "20270102") + element(8, 0x33, time) +
                                   element(0x20, 0xd, "1.2.3") + element(0x20, 0xe, "1.2.3.1") +
@@ -783,7 +782,9 @@ TEST_F(StoreTest, FormerReportReplacesNoLaterOne) {
     EXPECT_EQ(storedAfter("100000"), "100000");
     EXPECT_EQ(storedAfter("110000"), "110000");
     EXPECT_EQ(storedAfter("100000"), "110000");
-    maker.clear();  // what others mean by the time is not known
+    maker.clear();
+    EXPECT_EQ(storedAfter("120000"), "120000") << "another system has amended it";
+    uid = "1.2.3.1.2";  // what others mean by the time of their own reports is not known
     EXPECT_EQ(storedAfter("110000"), "110000");
     EXPECT_EQ(storedAfter("100000"), "100000");
 }

@@ -435,14 +435,14 @@ TEST(Registration, ALossyCopyOnADiscReplacesNothing) {
 // Discs and archives give back what they got before a report was corrected or approved.
 TEST(Registration, AFormerReportReplacesNoLaterOne) {
     TestArchive archive;
-    const char* maker = "ORV_TESSARO";
+    const char *maker = "ORV_TESSARO", *uid = "1.2.3.1.1";
     const auto import = [&](const char* flag, const char* time, const char* text) {
         TdcmHdrObj report;
         report.SetWriteWithPreamble(true);
         report.AddTag({0x0002, 0x0010}, "1.2.840.10008.1.2.1");
         report.AddTag(Tag::StudyInstanceUID, "1.2.3");
         report.AddTag(Tag::SeriesInstanceUID, "1.2.3.1");
-        report.AddTag(Tag::SOPInstanceUID, *maker ? "1.2.3.1.1" : "1.2.3.1.2");
+        report.AddTag(Tag::SOPInstanceUID, uid);
         report.AddTag(Tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.11");
         report.AddTag({0x0071, 0x0010}, maker);
         report.AddTag(Tag::VerificationFlag, flag);
@@ -459,7 +459,13 @@ TEST(Registration, AFormerReportReplacesNoLaterOne) {
     EXPECT_EQ(import("VERIFIED", "103000.000000", "approved elsewhere"), "approved elsewhere");
     EXPECT_EQ(import("UNVERIFIED", "110000.000000", "corrected"), "approved elsewhere");
 
+    maker = "";
+    EXPECT_EQ(import("VERIFIED", "120000", "amended by another system"), "amended by another system");
+    maker = "ORV_TESSARO";
+    EXPECT_EQ(import("VERIFIED", "103000.000000", "approved elsewhere"), "amended by another system");
+
     maker = "";  // an information system gives its reports the study's time, and verifies them once more
+    uid = "1.2.3.1.2";
     EXPECT_EQ(import("VERIFIED", "100000", "approved"), "approved");
     EXPECT_EQ(import("UNVERIFIED", "100000", "amended"), "amended");
 }
