@@ -66,6 +66,12 @@ void DcmRoutingProcess::GiveUp() {
     m_status = eRoutingFinished;
 }
 
+// Where a file of this object waits. One that cannot be read now gets a number, since its UIDs are not known.
+std::string DcmRoutingProcess::waitingPath(const RoutedFile& file) const {
+    return m_folder.toStdString() + '/' + file.study + '_' +
+           (file.sopInstance.empty() ? std::to_string(m_files.size()) : file.sopInstance);
+}
+
 bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     const std::lock_guard lock(m_mutex);
     if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
@@ -75,7 +81,7 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
         return false;
     }
     RoutedFile waiting = file;
-    waiting.path = m_folder.toStdString() + '/' + file.study + '_' + std::to_string(m_files.size());
+    waiting.path = waitingPath(file);
     // A file that is missing here is reported after the last try, like one that the node refuses.
     if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path))
         SCU_LOG(ERROR, m_name, "Cannot write file '" << waiting.path << "'");
@@ -83,6 +89,14 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     m_files.push_back(waiting);
     SCU_LOG(TRACE, m_name, "File '" << waiting.path << "' added");
     return true;
+}
+
+bool DcmRoutingProcess::ReplaceFile(const RoutedFile& file) {
+    const std::lock_guard lock(m_mutex);
+    const std::string waiting = waitingPath(file);
+    if (m_status == eRoutingFinished || !QFile::remove(QString::fromStdString(waiting))) return false;
+    SCU_LOG(INFO, m_name, "A later version takes the place of '" << waiting << "'");
+    return LinkFile(file.path, waiting);
 }
 
 // Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.
@@ -221,7 +235,10 @@ bool DcmRoutingProcess::send() {
             m_nodes.SetTaken(m_destination, file);
         else
             notTaken.push_back(file);
-        QFile::remove(QString::fromStdString(file.path));
+        const std::lock_guard lock(m_mutex);
+        const bool isLatest = file.sentVersion == file.Version();
+        if (isLatest) QFile::remove(QString::fromStdString(file.path));
+        return isLatest;
     };
     const bool isDelivered =
         requester.Store(m_callingAETitle, m_rule.aetitle, m_rule.host, m_rule.port, files, settled);

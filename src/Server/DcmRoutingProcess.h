@@ -46,6 +46,9 @@ public:
 
     /// Takes a file to send. False when the sender has finished already, or the node needs the file no more.
     bool AddFile(const RoutedFile& file);
+    /// Lets a file take the place of a former version of the same object. When that is being sent just now,
+    /// the file follows it. False when no former version waits here.
+    bool ReplaceFile(const RoutedFile& file);
     bool IsCollecting() const;
     /// Call when the sender has finished. True when there is something to send.
     bool SetCollected();
@@ -77,6 +80,7 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
+    std::string waitingPath(const RoutedFile& file) const;
     void checkJpegFormat(const RoutedFile& file, E_TransferSyntax& syntax) const;
     void tellWhatIsNotTaken(const std::vector<RoutedFile>& files);
     bool send();

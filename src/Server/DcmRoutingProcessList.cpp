@@ -106,8 +106,20 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
         return false;
     }
     const RoutedFile file = RoutedFile::Read(*link);
+    Processes all;
+    {
+        const std::lock_guard lock(m_mutex);
+        all = m_processes;
+    }
     bool isAdded = false;
-    for (const auto& process : processes(id)) isAdded |= process->AddFile(file);
+    for (const auto& process : processes(id)) {
+        // Some nodes keep the first version that they get. Others would end with the former one when that is
+        // sent once more.
+        const bool isReplaced = std::ranges::any_of(all, [&](const auto& other) {
+            return other->GetDestination() == process->GetDestination() && other->ReplaceFile(file);
+        });
+        isAdded |= isReplaced || process->AddFile(file);
+    }
     return isAdded;
 }
 

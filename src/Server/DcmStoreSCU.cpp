@@ -76,6 +76,11 @@ RoutedFile RoutedFile::Read(const std::string& path) {
     return result;
 }
 
+std::filesystem::file_time_type RoutedFile::Version() const {
+    std::error_code missing;
+    return std::filesystem::last_write_time(path, missing);
+}
+
 std::shared_ptr<const std::string> RoutedFile::Link(const std::string& received) {
     static std::atomic<unsigned> count = 0;
     const auto remove = [](const std::string* path) {
@@ -142,12 +147,12 @@ OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {
 
 OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled& settled) {
     if (!Association()) return DIMSE_ILLEGALASSOCIATION;
-    const size_t all = files.size();
     size_t sent = 0;
     OFCondition exchange = EC_Normal;
     std::vector<RoutedFile> left;
     std::optional<RoutedFile> breaker;
-    for (RoutedFile& file : files) {
+    for (size_t i = 0; i < files.size(); ++i) {
+        RoutedFile& file = files[i];
         if (exchange.bad() || m_stop.IsSet()) {
             left.push_back(file);
             continue;
@@ -165,13 +170,14 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
             left.push_back(file);
         } else {
             sent += outcome == Outcome::Delivered;
-            settled(file, outcome == Outcome::Delivered);
+            if (!settled(file, outcome == Outcome::Delivered)) files.push_back(file);
         }
     }
     // Some nodes end the association at an object that they dislike. The next attempt sends it last, after
     // the others.
     if (breaker) left.push_back(*breaker);
-    SCU_LOG(DEBUG, LogTag(), "Files sent: " << sent << " of " << all << " (failed: " << all - sent << ")");
+    SCU_LOG(DEBUG, LogTag(),
+            "Files sent: " << sent << " of " << files.size() << " (failed: " << files.size() - sent << ")");
     files = std::move(left);
     return exchange;
 }
@@ -179,6 +185,7 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
 // Sends one file. `exchange` becomes bad when nothing more can be sent over this association.
 DcmStoreSCU::Outcome DcmStoreSCU::sendFile(RoutedFile& routed, OFCondition& exchange) {
     const std::string& path = routed.path;
+    routed.sentVersion = routed.Version();
     const std::string failure = "Failed to send file '" + path + "' (skip file): ";
     DcmFileFormat file;
     OFCondition result = Codecs::loadFile(file, path);

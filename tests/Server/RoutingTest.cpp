@@ -143,6 +143,52 @@ TEST_F(RoutingTest, WhatHasWaitedIsSentInItsOrderToThePresentAddress) {
         EXPECT_EQ(objects[i + 1].sopInstance, value(files[i], DCM_SOPInstanceUID)) << i;
 }
 
+TEST_F(RoutingTest, LaterVersionTakesThePlaceOfTheOneThatWaits) {
+    const FreePort port;
+    QuorinProcess server([&](DcmConfiguration& c) { route(c, port); });
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    for (const char* side : {"LEFT", "RIGHT"}) {
+        phantom.seriesDescription = side;
+        ASSERT_EQ(server.send(phantom.write(m_files.path("phantom")), m_fromCt1), 0);
+        ASSERT_TRUE(server.stop());
+        server.start();
+    }
+    const QString folder = m_files.path("received");
+    const PeerProgram storescp("storescp", {"-aet", "NODE2", "+uf", "-od", folder, "PORT"}, folder, port);
+    ASSERT_TRUE(happens([&] { return QDir(server.path("Tessaro_Database/.forwarding")).isEmpty(); }));
+    const QStringList received = QDir(folder).entryList({"CT*"});
+    ASSERT_EQ(received.size(), 1);
+    EXPECT_EQ(value(folder + '/' + received[0], DCM_SeriesDescription), "RIGHT");
+}
+
+TEST_F(RoutingTest, LaterVersionFollowsTheOneThatIsBeingSent) {
+    for (const int answer : {0, 0xA700, StoragePeer::breakOff}) {
+        SCOPED_TRACE(answer);
+        std::atomic<bool> isLaterWaiting = false;
+        const StoragePeer peer({ctImage}, {explicitLittle}, [&, objects = 0](const auto&) mutable {
+            if (++objects > 1) return 0;
+            if (!happens([&] { return isLaterWaiting.load(); })) ADD_FAILURE();
+            return answer;
+        });
+        const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+        Phantom phantom(Phantom::CT);
+        phantom.slices = 2;
+        phantom.seriesDescription = "LEFT";
+        ASSERT_EQ(server.send(phantom.write(m_files.path("phantom")), m_fromCt1), 0);
+        ASSERT_EQ(peer.waitForObjects(1).size(), 1u);
+        phantom.seriesDescription = "RIGHT";
+        ASSERT_EQ(server.send(phantom.write(m_files.path("phantom")), m_fromCt1), 0);
+        isLaterWaiting = true;
+        ASSERT_TRUE(isRouted(server, 2));
+        QStringList received;
+        for (const StoragePeer::Object& object : peer.waitForObjects(3))
+            received << value(object.path, DCM_SeriesDescription) +
+                            (object.sopInstance == phantom.sopInstanceUid(0) ? " 0" : " 1");
+        EXPECT_EQ(received, QStringList({"LEFT 0", "RIGHT 1", "RIGHT 0"}));
+    }
+}
+
 TEST_F(RoutingTest, NodeWithoutAFreePlaceIsAskedUntilItHasOne) {
     const FreePort port;
     const QuorinProcess server([&](DcmConfiguration& c) { route(c, port); });
@@ -445,12 +491,15 @@ TEST_F(RoutingTest, NodesGetTheSameObjectTenTimes) {
     });
     const QStringList files = series(2);
     constexpr int times = 10;
-    for (int i = 0; i < times; ++i)
+    for (int i = 0; i < times; ++i) {
         ASSERT_EQ(server.send(files.first(1), {"-aet", i % 2 ? "NODE2" : "CT1"}), 0);
-    ASSERT_TRUE(isRouted(server, times));
+        ASSERT_TRUE(isRouted(server, i + 1));
+    }
     EXPECT_EQ(peer.waitForObjects(times).size(), size_t(times));
-    for (const char* sender : {"CT1", "NODE2"}) ASSERT_EQ(server.send(files, {"-aet", sender}), 0);
-    ASSERT_TRUE(isRouted(server, times + 2));
+    for (int i : {times, times + 1}) {
+        ASSERT_EQ(server.send(files, {"-aet", i % 2 ? "NODE2" : "CT1"}), 0);
+        ASSERT_TRUE(isRouted(server, i + 1));
+    }
     const auto objects = peer.waitForObjects(times + 2);
     ASSERT_EQ(objects.size(), size_t(times + 2));
     for (int i : {times, times + 1}) EXPECT_EQ(objects[i].sopInstance, value(files[1], DCM_SOPInstanceUID));
@@ -468,12 +517,11 @@ TEST_F(RoutingTest, WhatWaitsForANodeKeepsNothingOpen) {
             .entryList(QDir::AllEntries | QDir::System)
             .size();
     };
-    const QStringList files = series(1);
     constexpr int waiting = 20;
-    ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    ASSERT_EQ(server.send(series(1), m_fromCt1), 0);
     ASSERT_TRUE(happens([&] { return routingLog(server).count("try again in") == 1; }));
     const qsizetype before = openFiles();
-    for (int i = 0; i < waiting; ++i) ASSERT_EQ(server.send(files, m_fromCt1), 0);
+    for (int i = 0; i < waiting; ++i) ASSERT_EQ(server.send(series(1), m_fromCt1), 0);
     EXPECT_TRUE(happens([&] { return openFiles() < before + waiting / 2; })) << openFiles();
     EXPECT_EQ(QDir(server.path("Tessaro_Database/.forwarding")).entryList({"* CT1 NODE2"}).size(),
               1 + waiting);
