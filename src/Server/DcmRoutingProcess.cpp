@@ -236,6 +236,8 @@ bool DcmRoutingProcess::send() {
         else
             notTaken.push_back(file);
         const std::lock_guard lock(m_mutex);
+        // A line that breaks off now and then still delivers everything in the end.
+        if (isTaken) m_attempts = 0;
         const bool isLatest = file.sentVersion == file.Version();
         if (isLatest) QFile::remove(QString::fromStdString(file.path));
         return isLatest;

@@ -102,6 +102,6 @@ private:
     std::vector<RoutedFile> m_files;
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     eRoutingProcessStatus m_status = eRoutingNew;
-    int m_attempts = 0;
+    int m_attempts = 0;  ///< failed ones since the node has last taken a file
     Clock::time_point m_nextTry;
 };

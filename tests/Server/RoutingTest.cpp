@@ -279,6 +279,17 @@ TEST_F(RoutingTest, GivesUpAfterTheLastAttemptAndTellsWhatIsMissing) {
     EXPECT_EQ(notice.values.mid(1), QStringList({value(files[0], DCM_StudyInstanceUID), "2"}));
 }
 
+TEST_F(RoutingTest, LineThatBreaksOffAgainAndAgainDeliversAll) {
+    const StoragePeer peer({ctImage}, {explicitLittle}, [objects = 0](const auto&) mutable {
+        return ++objects % 2 ? 0 : StoragePeer::breakOff;
+    });
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    ASSERT_EQ(server.send(series(6), m_fromCt1), 0);
+    ASSERT_TRUE(isRouted(server));
+    EXPECT_EQ(peer.waitForObjects(11).size(), 11u) << "one is delivered each time, and one is not";
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
+}
+
 TEST_F(RoutingTest, ObjectThatBreaksTheExchangeHoldsNoOtherBack) {
     const QStringList files = series(4);
     const QString disliked = value(files[0], DCM_SOPInstanceUID);
