@@ -33,6 +33,7 @@ DcmRoutingProcess::DcmRoutingProcess(const QString& folder, uint32_t association
         RoutedFile& left = m_files.emplace_back();
         left.path = file.filePath().toStdString();
         left.study = file.fileName().section('_', 0, 0).toStdString();
+        left.sopInstance = file.fileName().section('_', 1, 1).toStdString();
         m_status = eRoutingReady;
         m_isInLine = true;
     }
@@ -66,12 +67,6 @@ void DcmRoutingProcess::GiveUp() {
     m_status = eRoutingFinished;
 }
 
-// Where a file of this object waits. One that cannot be read now gets a number, since its UIDs are not known.
-std::string DcmRoutingProcess::waitingPath(const RoutedFile& file) const {
-    return m_folder.toStdString() + '/' + file.study + '_' +
-           (file.sopInstance.empty() ? std::to_string(m_files.size()) : file.sopInstance);
-}
-
 bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     const std::lock_guard lock(m_mutex);
     if (m_status != eRoutingNew && m_status != eRoutingCollecting) return false;
@@ -81,7 +76,8 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
         return false;
     }
     RoutedFile waiting = file;
-    waiting.path = waitingPath(file);
+    waiting.path = m_folder.toStdString() + '/' + file.study + '_' + file.sopInstance + '_' +
+                   std::to_string(m_files.size());
     // A file that is missing here is reported after the last try, like one that the node refuses.
     if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path))
         SCU_LOG(ERROR, m_name, "Cannot write file '" << waiting.path << "'");
@@ -91,12 +87,14 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     return true;
 }
 
-bool DcmRoutingProcess::ReplaceFile(const RoutedFile& file) {
+void DcmRoutingProcess::RemoveFile(const std::string& sopInstance) {
     const std::lock_guard lock(m_mutex);
-    const std::string waiting = waitingPath(file);
-    if (m_status == eRoutingFinished || !QFile::remove(QString::fromStdString(waiting))) return false;
-    SCU_LOG(INFO, m_name, "A later version takes the place of '" << waiting << "'");
-    return LinkFile(file.path, waiting);
+    const auto file = std::ranges::find(m_files, sopInstance, &RoutedFile::sopInstance);
+    if (file == m_files.end()) return;
+    SCU_LOG(INFO, m_name, "A later version takes the place of '" << file->path << "'");
+    QFile::remove(QString::fromStdString(file->path));
+    m_removed.insert(file->path);
+    m_files.erase(file);
 }
 
 // Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.
@@ -144,6 +142,7 @@ bool DcmRoutingProcess::HoldsOthers() const {
 }
 
 bool DcmRoutingProcess::IsOverdue() const {
+    const std::lock_guard lock(m_mutex);
     if (m_files.empty()) return false;
     const QFileInfo first(QString::fromStdString(m_files.front().path));
     return first.lastModified().daysTo(QDateTime::currentDateTime()) >= 7;
@@ -166,13 +165,14 @@ void DcmRoutingProcess::SetRunning() {
 }
 
 void DcmRoutingProcess::SetFailed() {
+    const bool canWait = m_isNodeSilent && !IsOverdue();
     std::unique_lock lock(m_mutex);
     const auto goOn = [&](std::chrono::seconds pause) {
         m_status = eRoutingFailed;
         m_nextTry = Clock::now() + pause;
         SCU_LOG(WARN, m_name, "Auto-routing failed, try again in " << pause.count() << " seconds");
     };
-    if (m_isNodeSilent && !IsOverdue()) return goOn(std::clamp<std::chrono::seconds>(m_waitTime, 1s, 1min));
+    if (canWait) return goOn(std::clamp<std::chrono::seconds>(m_waitTime, 1s, 1min));
     if (++m_attempts < m_retries) return goOn(m_waitTime);
     SCU_LOG(ERROR, m_name,
             "Auto-routing failed " << m_attempts << " times, no further try (" << m_files.size()
@@ -218,7 +218,9 @@ bool DcmRoutingProcess::send() {
     {
         const std::lock_guard lock(m_mutex);
         files = m_files;
+        m_removed.clear();
     }
+    if (files.empty()) return true;
     E_TransferSyntax syntax = m_rule.syntax;
     for (RoutedFile& file : files) {
         const std::string study = file.study;  // known also when the file cannot be read
@@ -235,17 +237,15 @@ bool DcmRoutingProcess::send() {
             m_nodes.SetTaken(m_destination, file);
         else
             notTaken.push_back(file);
-        const std::lock_guard lock(m_mutex);
+        QFile::remove(QString::fromStdString(file.path));
         // A line that breaks off now and then still delivers everything in the end.
+        const std::lock_guard lock(m_mutex);
         if (isTaken) m_attempts = 0;
-        const bool isLatest = file.sentVersion == file.Version();
-        if (isLatest) QFile::remove(QString::fromStdString(file.path));
-        return isLatest;
     };
-    const bool isDelivered =
-        requester.Store(m_callingAETitle, m_rule.aetitle, m_rule.host, m_rule.port, files, settled);
+    requester.Store(m_callingAETitle, m_rule.aetitle, m_rule.host, m_rule.port, files, settled);
     tellWhatIsNotTaken(notTaken);
     const std::lock_guard lock(m_mutex);
+    std::erase_if(files, [&](const RoutedFile& file) { return m_removed.contains(file.path); });
     m_files = std::move(files);
-    return isDelivered;
+    return m_files.empty();
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -46,9 +47,8 @@ public:
 
     /// Takes a file to send. False when the sender has finished already, or the node needs the file no more.
     bool AddFile(const RoutedFile& file);
-    /// Lets a file take the place of a former version of the same object. When that is being sent just now,
-    /// the file follows it. False when no former version waits here.
-    bool ReplaceFile(const RoutedFile& file);
+    /// Sends this object no more. Call when a later version of it comes.
+    void RemoveFile(const std::string& sopInstance);
     bool IsCollecting() const;
     /// Call when the sender has finished. True when there is something to send.
     bool SetCollected();
@@ -80,7 +80,6 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    std::string waitingPath(const RoutedFile& file) const;
     void checkJpegFormat(const RoutedFile& file, E_TransferSyntax& syntax) const;
     void tellWhatIsNotTaken(const std::vector<RoutedFile>& files);
     bool send();
@@ -100,6 +99,7 @@ private:
 
     mutable std::mutex m_mutex;  ///< guards what follows
     std::vector<RoutedFile> m_files;
+    std::set<std::string> m_removed;       ///< what RemoveFile has deleted since the last attempt began
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_attempts = 0;  ///< failed ones since the node has last taken a file

@@ -113,12 +113,11 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
     }
     bool isAdded = false;
     for (const auto& process : processes(id)) {
-        // Some nodes keep the first version that they get. Others would end with the former one when that is
-        // sent once more.
-        const bool isReplaced = std::ranges::any_of(all, [&](const auto& other) {
-            return other->GetDestination() == process->GetDestination() && other->ReplaceFile(file);
-        });
-        isAdded |= isReplaced || process->AddFile(file);
+        // Some nodes keep the first version that they get, others the last.
+        for (const auto& other : all)
+            if (file.problem.empty() && other->GetDestination() == process->GetDestination())
+                other->RemoveFile(file.sopInstance);
+        isAdded |= process->AddFile(file);
     }
     return isAdded;
 }

@@ -76,11 +76,6 @@ RoutedFile RoutedFile::Read(const std::string& path) {
     return result;
 }
 
-std::filesystem::file_time_type RoutedFile::Version() const {
-    std::error_code missing;
-    return std::filesystem::last_write_time(path, missing);
-}
-
 std::shared_ptr<const std::string> RoutedFile::Link(const std::string& received) {
     static std::atomic<unsigned> count = 0;
     const auto remove = [](const std::string* path) {
@@ -100,7 +95,7 @@ DcmStoreSCU::DcmStoreSCU(const std::string& name, const Settings& settings, E_Tr
                            uint32_t(settings.maxpdu));
 }
 
-bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& calledAETitle,
+void DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& calledAETitle,
                         const std::string& host, uint16_t port, std::vector<RoutedFile>& files,
                         const Settled& settled) {
     m_sopClasses.clear();
@@ -118,12 +113,11 @@ bool DcmStoreSCU::Store(const std::string& callingAETitle, const std::string& ca
         m_isNodeSilent = connected.code() == DULC_TCPINITERROR || connected.code() == DULC_UNKNOWNHOST ||
                          IsRejectedForNow() || timer.hasExpired(longestTry * 1000 - 500);
         SCU_LOG(ERROR, LogTag(), "Can not connect to '" << calledAETitle << "' (" << connected.text() << ")");
-        return false;
+        return;
     }
     const OFCondition result = SendFiles(files, settled);
     endAssociation(result);
     m_isNodeSilent = false;
-    return result.good() && files.empty();
 }
 
 OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {
@@ -147,12 +141,12 @@ OFCondition DcmStoreSCU::AddPresentationContexts(T_ASC_Parameters* parameters) {
 
 OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled& settled) {
     if (!Association()) return DIMSE_ILLEGALASSOCIATION;
+    const size_t all = files.size();
     size_t sent = 0;
     OFCondition exchange = EC_Normal;
     std::vector<RoutedFile> left;
     std::optional<RoutedFile> breaker;
-    for (size_t i = 0; i < files.size(); ++i) {
-        RoutedFile& file = files[i];
+    for (RoutedFile& file : files) {
         if (exchange.bad() || m_stop.IsSet()) {
             left.push_back(file);
             continue;
@@ -170,14 +164,13 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
             left.push_back(file);
         } else {
             sent += outcome == Outcome::Delivered;
-            if (!settled(file, outcome == Outcome::Delivered)) files.push_back(file);
+            settled(file, outcome == Outcome::Delivered);
         }
     }
     // Some nodes end the association at an object that they dislike. The next attempt sends it last, after
     // the others.
     if (breaker) left.push_back(*breaker);
-    SCU_LOG(DEBUG, LogTag(),
-            "Files sent: " << sent << " of " << files.size() << " (failed: " << files.size() - sent << ")");
+    SCU_LOG(DEBUG, LogTag(), "Files sent: " << sent << " of " << all << " (failed: " << all - sent << ")");
     files = std::move(left);
     return exchange;
 }
@@ -185,7 +178,6 @@ OFCondition DcmStoreSCU::SendFiles(std::vector<RoutedFile>& files, const Settled
 // Sends one file. `exchange` becomes bad when nothing more can be sent over this association.
 DcmStoreSCU::Outcome DcmStoreSCU::sendFile(RoutedFile& routed, OFCondition& exchange) {
     const std::string& path = routed.path;
-    routed.sentVersion = routed.Version();
     const std::string failure = "Failed to send file '" + path + "' (skip file): ";
     DcmFileFormat file;
     OFCondition result = Codecs::loadFile(file, path);

@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -27,13 +26,9 @@ struct RoutedFile {
     std::string study;                      ///< UID of the study
     uint16_t bitsStored = 0;                ///< 0: unknown, or no image
     std::string problem;                    ///< why the file could not be read
-    /// The Version that was sent last.
-    std::filesystem::file_time_type sentVersion;
 
     /// Reads a file, except for its large values.
     static RoutedFile Read(const std::string& path);
-    /// Tells the present content from that of a former file at this path.
-    std::filesystem::file_time_type Version() const;
     /// Gives the received file a second name and returns that path. Its content stays as it came, whatever
     /// happens to the stored object. The file is deleted when nobody holds the path any more.
     static std::shared_ptr<const std::string> Link(const std::string& received);
@@ -44,9 +39,8 @@ struct RoutedFile {
 class DcmStoreSCU : public DcmBaseSCU {
 public:
     using Settings = DcmConfiguration::AutoRouting::General;
-    /// Called for each file when the node has it, or does not accept its SOP class. Returns false when a
-    /// later version has taken the file's place meanwhile. That is sent, too.
-    using Settled = std::function<bool(const RoutedFile&, bool isTaken)>;
+    /// Called for each file that will not be sent again: the node has it, or does not accept its SOP class.
+    using Settled = std::function<void(const RoutedFile&, bool isTaken)>;
     /// Seconds after which a single try to connect ends when no time-out is set.
     static constexpr int longestTry = 30;
 
@@ -58,8 +52,8 @@ public:
                 const WakeEvent& stop, std::atomic<bool>& isNodeSilent);
 
     /// Sends the files over one association. Removes those from the list that were sent, and those whose SOP
-    /// class the node does not accept. True when none is left for another attempt.
-    bool Store(const std::string& callingAETitle, const std::string& calledAETitle, const std::string& host,
+    /// class the node does not accept.
+    void Store(const std::string& callingAETitle, const std::string& calledAETitle, const std::string& host,
                uint16_t port, std::vector<RoutedFile>& files, const Settled& settled);
 
 protected:

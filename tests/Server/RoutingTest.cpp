@@ -162,7 +162,7 @@ TEST_F(RoutingTest, LaterVersionTakesThePlaceOfTheOneThatWaits) {
     EXPECT_EQ(value(folder + '/' + received[0], DCM_SeriesDescription), "RIGHT");
 }
 
-TEST_F(RoutingTest, LaterVersionFollowsTheOneThatIsBeingSent) {
+TEST_F(RoutingTest, LaterVersionIsSentWhateverBecomesOfTheFormerOne) {
     for (const int answer : {0, 0xA700, StoragePeer::breakOff}) {
         SCOPED_TRACE(answer);
         std::atomic<bool> isLaterWaiting = false;
@@ -171,7 +171,10 @@ TEST_F(RoutingTest, LaterVersionFollowsTheOneThatIsBeingSent) {
             if (!happens([&] { return isLaterWaiting.load(); })) ADD_FAILURE();
             return answer;
         });
-        const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+        const QuorinProcess server([&](DcmConfiguration& c) {
+            route(c, peer.port());
+            c.routing.retries = 1;
+        });
         Phantom phantom(Phantom::CT);
         phantom.slices = 2;
         phantom.seriesDescription = "LEFT";
@@ -185,7 +188,8 @@ TEST_F(RoutingTest, LaterVersionFollowsTheOneThatIsBeingSent) {
         for (const StoragePeer::Object& object : peer.waitForObjects(3))
             received << value(object.path, DCM_SeriesDescription) +
                             (object.sopInstance == phantom.sopInstanceUid(0) ? " 0" : " 1");
-        EXPECT_EQ(received, QStringList({"LEFT 0", "RIGHT 1", "RIGHT 0"}));
+        EXPECT_EQ(received, QStringList({"LEFT 0", "RIGHT 0", "RIGHT 1"}));
+        EXPECT_TRUE(ServerNotice::After(0).isEmpty());
     }
 }
 
