@@ -154,7 +154,6 @@ public:
     QScrollBar* ScrollBar = nullptr;
 
     int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
-    double FSyncFrameDistance = 0;
     int FSyncOffset = 0;
 
     /// When set, the shutter tool passes its rectangle (image pixels) to this function and adds no shutter to

@@ -62,7 +62,7 @@ bool SeriesPlacement::LoadSeriesIntoView(TdView* view, const SeriesPlace& place,
     view->SetFiles(files);
     view->SetLoadedImageNumber(image);
     view->SetFilename(files->entries[image].key);
-    if (before != place) emit SeriesShown(view, place);
+    emit SeriesShown(view, place);
     takeMeantStudy();
     return true;
 }

@@ -80,7 +80,7 @@ public:
 signals:
     /// The view is about to show a series of another study than before.
     void StudyComes(TdView* view, const QString& studyUid);
-    /// The view shows another series, or none.
+    /// A series has been opened in the view, or it shows none any more.
     void SeriesShown(TdView* view, const SeriesPlace& place);
     void MainStudyChanged(const QString& studyUid);
     void SecondStudyLeaves();  ///< sent while views still show the second study

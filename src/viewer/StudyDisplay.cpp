@@ -29,6 +29,12 @@ TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
 }
 
+// The side bar's mode for all studies. "Sync" belongs to one study; earlier versions stored it here, too.
+int storedMode() {
+    const int mode = settings().LeftToolBarIndex;
+    return mode == SideBarModes::Sync ? SideBarModes::Lines : mode;
+}
+
 }  // namespace
 
 StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
@@ -37,6 +43,9 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
     connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
     connect(&parts.placement, &SeriesPlacement::SecondStudyLeaves, this, [this] { m_grids.KeepSecond(); });
     connect(&parts.hanging, &HangingProtocols::ModeWanted, this, &StudyDisplay::showMode);
+    connect(&parts.sideBar, &TSidePanel::OnButtonSelect, this, [](int mode) {
+        if (mode != SideBarModes::Sync) settings().LeftToolBarIndex = mode;
+    });
     connect(&parts.hanging, &HangingProtocols::AlternativeChosen, this, &StudyDisplay::chooseAlternative);
 }
 
@@ -50,6 +59,7 @@ void StudyDisplay::resetViews() {
 
 void StudyDisplay::Show() {
     m_grids.Clear();
+    m_coupled.clear();
     beginAnew();
 }
 
@@ -97,6 +107,7 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     const QString before = mainStudy();
     if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
+    const int mode = modeFor(studyUid);
     m_wish = {};
     // When the second study becomes the main one, the two change places.
     if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
@@ -106,9 +117,17 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
     if (m_grids.Has(studyUid)) {
         bringBack();
-        m_parts.sideBar.SetToolbarMode(settings().LeftToolBarIndex);
+        m_parts.sideBar.SetToolbarMode(mode);
     }
     UpdateTimerTimer();
+}
+
+// The mode of the side bar for the study that becomes the main one. "Sync" stays with the study that is left.
+int StudyDisplay::modeFor(const QString& studyUid) {
+    const int mode = m_parts.sideBar.ToolbarMode();
+    if (studyUid == mainStudy()) return mode;
+    if (mode == SideBarModes::Sync) m_coupled.insert(mainStudy());
+    return m_coupled.remove(studyUid) ? int(SideBarModes::Sync) : storedMode();
 }
 
 void StudyDisplay::bringBack() {
@@ -138,6 +157,7 @@ void StudyDisplay::SetDualMonitor(bool on) {
     if (m_parts.views.DualMonitor() == on) return;
     if (!FAutoTileActivated) return m_parts.views.SetDualMonitor(on);
     on ? spread() : gather();
+    m_parts.sideBar.SetToolbarMode(m_parts.sideBar.ToolbarMode());  // also for the series that have moved
 }
 
 void StudyDisplay::gather() {
@@ -199,12 +219,14 @@ void StudyDisplay::spread() {
     }
     m_grids.Keep();
     m_parts.hanging.Keep();
+    const int mode = modeFor(main);
     placement.SetSecondStudy(second);
     placement.SetMainStudy(main);
     resetViews();
     views.SetDualMonitor(true);
     m_grids.TakePair();
     bringBack();
+    m_parts.sideBar.SetToolbarMode(mode);
     placement.Frame(framed);
 }
 
@@ -304,7 +326,7 @@ void StudyDisplay::layOut() {
         m_parts.placement.IsPlaced = true;
         m_parts.placement.AutoLoadSeries(1);
         if (m_parts.views.DualMonitor()) m_parts.placement.AutoLoadSeries(2);
-        showMode(wish.mode.value_or(settings().LeftToolBarIndex));
+        showMode(wish.mode.value_or(storedMode()));
     }
     if (m_parts.views.DualMonitor() && m_grids.Has(m_parts.placement.SecondStudy())) {
         m_parts.views.ClearMonitorViews(2);  // makes room for what showSecondStudy restores
@@ -318,7 +340,6 @@ void StudyDisplay::showMode(int mode) {
     // Series that arrive later would not be coupled.
     if (mode == SideBarModes::Sync && IsArriving(mainStudy())) mode = SideBarModes::Off;
     m_parts.sideBar.SetToolbarMode(mode);
-    if (mode == SideBarModes::Sync) emit SyncWanted();
 }
 
 // Sets whether the protocol is looked for again when all series are there. This is switched off when the

@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <QPoint>
+#include <QSet>
 #include <QStringList>
 #include <QTimer>
 #include <optional>
@@ -52,8 +53,6 @@ public:
 
 signals:
     void LaidOut();
-    /// The mode "Sync" was switched on automatically, so the views may show different levels.
-    void SyncWanted();
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -76,6 +75,7 @@ private:
     void applyStoredScope();
     void layOut();
     void showMode(int mode);  ///< a mode of the side bar
+    int modeFor(const QString& studyUid);
     void chooseAlternative(int protocolIndex);
     void resetViews();
     void applyGrid(const std::optional<QPoint>& wanted);
@@ -89,4 +89,5 @@ private:
     std::pair<QString, QString> m_pair;  ///< main and second study before a monitor went
     bool m_isMatchedAtTheEnd = false;    ///< the protocol is looked for again when all series are there
     Wish m_wish;
+    QSet<QString> m_coupled;  ///< studies whose tab was left with "Sync" on
 };

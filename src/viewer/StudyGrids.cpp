@@ -41,8 +41,7 @@ StudyGrids::Monitor StudyGrids::read(int monitor) const {
         // A coupled view that is hidden gets its picture later than its number.
         const FrameKey image = FrameKey::parse(view->GetRefImgFilename(view->LoadedImageNumber() + 1));
         if (const SeriesPlace place = m_placement.PlaceOf(view); !place.IsEmpty())
-            kept.shown << Shown{number, view->Synchronize(), place,
-                                image,  view->GetTiling(),   view->Display().Windows()};
+            kept.shown << Shown{number, place, image, view->GetTiling(), view->Display().Windows()};
         else if (m_placement.IsCleared(view))
             kept.cleared << number;
     }
@@ -69,7 +68,6 @@ void StudyGrids::show(const Monitor& kept, int monitor) {
         view->Display().SetWindows(shown.windows);
         m_placement.LoadSeriesIntoView(view, place, image);
         view->SetTiling(shown.tiles.x(), shown.tiles.y());
-        view->SetSynchronize(shown.isCoupled);
         if (view != m_views.ActiveView()) view->DisableTileViewFrames();
     }
     // A grid with a single view shows the active view. So the view is activated before the grid is set.

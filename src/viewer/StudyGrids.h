@@ -44,8 +44,7 @@ public:
 
 private:
     struct Shown {
-        int number;      ///< the view's number on its monitor, from 0
-        bool isCoupled;  ///< by "Sync"
+        int number;  ///< the view's number on its monitor, from 0
         SeriesPlace place;
         FrameKey image;
         QPoint tiles;

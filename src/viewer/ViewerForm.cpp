@@ -145,8 +145,6 @@ void TViewerForm::ConnectParts() {
     connect(&m_d->display, &StudyDisplay::LaidOut, this, [this] {
         if (ProfilingIsOn()) GetLogger()->Log(LOG_BASIC, "PROFILING > Viewer is shown");
     });
-    connect(m_d->LeftBar, &TSidePanel::OnButtonSelect, this,
-            [this](int mode) { GetInfo()->GetCustomSettings()->LeftToolBarIndex = mode; });
 }
 
 void TViewerForm::BuildWindow() {

@@ -475,11 +475,10 @@ TEST_F(HangingWhileRetrieving, WithoutSuchAListItIsMatchedAgainAtTheEnd) {
 }
 
 TEST_F(HangingWhileRetrieving, ItsViewsAreNotCoupled) {
-    Settings().LeftToolBarIndex = 0;
+    write("CT.ini", "[GENERAL]\nPresentationMode=0\n");
     OpenWithFirstSeries(Nothing);
     EXPECT_FALSE(form->GetActViewer()->Synchronize()) << "the next series would not be coupled";
     EXPECT_EQ(Parts().sideBar.ToolbarMode(), 4);
-    EXPECT_EQ(Settings().LeftToolBarIndex, 0) << "kept for the next study";
 }
 
 TEST_F(HangingWhileRetrieving, ButNotUnderTheReadersHands) {
@@ -698,9 +697,13 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     Open({Row(dense.studyUid), Study("Next^Patient", {"D"})});
     ASSERT_EQ(Shown(), QStringList({"B", "A", "C"}));
     const QList<TdView*> views = Parts().views.VisibleViews();
-    EXPECT_TRUE(Until([&] { return views[1]->LoadedImageNumber() == 6; })) << views[1]->LoadedImageNumber();
-    for (const TdView* view : views) EXPECT_TRUE(view->Synchronize());
-    EXPECT_EQ(views[2]->LoadedImageNumber(), 0) << "another body";
+    for (const TdView* view : views) {
+        EXPECT_TRUE(view->Synchronize());
+        EXPECT_EQ(view->LoadedImageNumber(), 0) << "nobody has paged yet";
+    }
+    Parts().steps.Jump(views[0], 2);
+    EXPECT_EQ(views[1]->LoadedImageNumber(), 9) << "at one level";
+    EXPECT_EQ(views[2]->LoadedImageNumber(), 2) << "another body goes as far";
 
     QFile::remove(TConfig::GetInstance()->GetInfo()->HangingsDir() + "CT.ini");
     Parts().display.ShowStudy(1);
@@ -708,44 +711,53 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     EXPECT_EQ(Parts().sideBar.ToolbarMode(), 3) << "the mode before comes back";
     Parts().sideBar.SetToolbarMode(0);
     EXPECT_EQ(Settings().LeftToolBarIndex, 3) << "no choice of the reader's";
+    Parts().display.ShowStudy(0);
+    EXPECT_EQ(Parts().sideBar.ToolbarMode(), 0) << "it comes back with its study";
 }
 
-TEST_F(Hanging, SyncStaysOnLikeTheOtherModes) {
+TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
+    const TArrStudyInfo studies{Study("First^Patient", {"A", "B"}), Study("Second^Patient", {"C", "D"})};
     Settings().AutoTileViews = true;
-    Phantom scout(Phantom::CT), dense(Phantom::CT), sparse(Phantom::CT);
-    scout.rowDirection = {0, 1, 0};
-    scout.columnDirection = {0, 0, -1};
-    dense.slices = 20;
-    dense.sliceDistance = 2;
-    dense.seriesNumber = 3;
-    sparse.origin[2] += 12;
-    sparse.seriesNumber = 2;
-    scout.frameOfReferenceUid = sparse.frameOfReferenceUid = dense.frameOfReferenceUid;
-    scout.studyUid = sparse.studyUid = dense.studyUid;
-    for (const Phantom* series : {&scout, &dense, &sparse}) Import(*series);
-    Open({Study("First^Patient", {"A", "B"}), Row(dense.studyUid)});
-    form->Commands()->Find("SynchBtn")->trigger();
-    const auto views = [this] { return Parts().views.VisibleViews(); };
+    Settings().LeftToolBarIndex = 1;
     const auto coupled = [&] {
-        const QList<TdView*> all = views();
+        const QList<TdView*> all = Parts().views.VisibleViews();
         return std::count_if(all.begin(), all.end(), std::mem_fn(&TdView::Synchronize));
     };
+    const auto press = [&](const char* name) { form->Commands()->Find(name)->trigger(); };
+    const auto expect = [&](int mode, int views) {
+        EXPECT_EQ(Parts().sideBar.ToolbarMode(), mode);
+        EXPECT_EQ(coupled(), views);
+    };
+    Open(studies);
+    press("SynchBtn");
+    expect(0, 2);
     Parts().display.ShowStudy(1);
-    EXPECT_TRUE(Until([&] { return coupled() == 3 && Painted(); }));
-    EXPECT_TRUE(Until([&] { return views()[2]->LoadedImageNumber() == 6; })) << "at one level";
-    EXPECT_EQ(coupled(), 3) << "also one that lies otherwise";
+    expect(1, 0);
+    press("CrossLineBtn");
     Parts().display.ShowStudy(0);
-    EXPECT_EQ(coupled(), 2) << "also in a study that comes back";
+    expect(0, 2);
+    press("OffBtn");
+    Parts().display.ShowStudy(1);
+    Parts().display.ShowStudy(0);
+    expect(4, 0);
+    press("SynchBtn");
+    for (const bool onTwoMonitors : {true, false}) {
+        Parts().display.SetDualMonitor(onTwoMonitors);
+        expect(0, onTwoMonitors ? 4 : 2);
+    }
+    Open(studies);
+    expect(4, 0);
+
+    Settings().LeftToolBarIndex = 0;  // by an earlier version
     MakeWindow();
-    Open({Row(dense.studyUid)});
-    EXPECT_TRUE(Until([&] { return coupled() == 3; })) << "also after a restart";
+    Open(studies);
+    expect(3, 0);
 }
 
 TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
     Settings().AutoTileViews = true;
-    Settings().LeftToolBarIndex = 0;
     Phantom first(Phantom::CT), further(Phantom::CT), earlier(Phantom::CT);
-    first.slices = 12;
+    first.slices = earlier.slices = 12;
     further.origin = first.position(0, 0, 5);
     earlier.origin = first.position(0, 0, -2);
     further.seriesNumber = 2;
@@ -755,10 +767,11 @@ TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
     for (const Phantom* series : {&first, &further, &earlier}) Import(*series);
     Open({Row(first.studyUid)});
     const QList<TdView*> views = Parts().views.VisibleViews();
-    ASSERT_TRUE(Until([&] { return views[2]->LoadedImageNumber() == 2; }));
+    Parts().sideBar.SetToolbarMode(0);
     for (const int image : {3, 7}) {
         Parts().steps.Jump(views[0], image);
         EXPECT_EQ(views[1]->LoadedImageNumber(), std::max(0, image - 5)) << image;
+        EXPECT_EQ(views[2]->LoadedImageNumber(), image + 2) << image;
         first.slices = 20;  // more of it arrives
         Import(first);
         Parts().studies.Refresh(0);
@@ -767,7 +780,6 @@ TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
 
 TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
     Settings().AutoTileViews = true;
-    Settings().LeftToolBarIndex = 0;
     const std::pair<int, int> slices[] = {{0, 5}, {0, 9}, {5, 19}, {19, 0}, {0, 19}};  // first and last
     const Phantom body(Phantom::CT);
     int number = 0;
@@ -782,6 +794,7 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
         Import(series);
     }
     Open({Row(body.studyUid), Study("Next^Patient", {"A"})});
+    Parts().sideBar.SetToolbarMode(0);
     const QList<TdView*> views = Parts().views.VisibleViews();
     TdView* const paged = views[4];
     Parts().views.SetActiveView(paged);
@@ -801,7 +814,22 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
         },
         [&] {
             Parts().sideBar.SetToolbarMode(4);
+            Parts().steps.Jump(views[1], 2);
+            Parts().steps.Jump(paged, 12);
+            Parts().views.SetActiveView(views[0]);
             Parts().sideBar.SetToolbarMode(0);
+        },
+        [&] {
+            Parts().steps.Jump(views[0], 99);  // to the end of the shortest series
+            Parts().display.ShowStudy(1);
+            Parts().sideBar.SetToolbarMode(0);
+            Parts().display.ShowStudy(0);
+            Parts().steps.Jump(paged, 12);
+        },
+        [&] {
+            Parts().placement.LoadSeriesIntoView(paged, Parts().placement.PlaceOf(views[0]));
+            Parts().placement.LoadSeriesIntoView(paged, Parts().placement.PlaceOf(views[3]));
+            Parts().placement.LoadSeriesIntoView(paged, Parts().studies.Places(0)[4]);
         },
         [&] { Parts().placement.LoadSeriesIntoView(views[3], Parts().placement.PlaceOf(paged)); },
         [&] {
@@ -842,7 +870,7 @@ TEST_F(Hanging, ViewsOfAFormerGridDoNotDecideWhichSliceOpens) {
     }
     Open({Row(body.studyUid)});
     const QList<TdView*> views = Parts().views.VisibleViews();
-    Parts().steps.Jump(views[2], 12);
+    Parts().placement.ShowSeriesImage(views[2], 12);
     Parts().placement.SetSplitView(2, 1, 1);
     Parts().sideBar.SetToolbarMode(0);
     Parts().placement.LoadSeriesIntoView(views[1], Parts().studies.Places(0)[3]);
@@ -873,10 +901,14 @@ TEST_F(Hanging, CoupledViewsFollowAnEnlargedOneUnread) {
     EXPECT_EQ(views[1]->Key(), before) << "reads pictures that nobody sees";
     Parts().sideBar.SetToolbarMode(4);
     DoubleClick(views[0], {50, 50});
-    EXPECT_TRUE(Until([&] { return views[1]->DicomData().SopInstUID == second.sopInstanceUid(11); }));
+    EXPECT_TRUE(Until([&] { return views[1]->DicomData().SopInstUID == second.sopInstanceUid(9); }));
+
+    DoubleClick(views[0], {50, 50});
     Parts().sideBar.SetToolbarMode(0);
     Parts().steps.Jump(views[0], 0);
-    EXPECT_EQ(views[1]->LoadedImageNumber(), 2) << "the distance that the reader has set";
+    DoubleClick(views[0], {50, 50});
+    EXPECT_TRUE(Until([&] { return views[1]->DicomData().SopInstUID == second.sopInstanceUid(0); }))
+        << "pressed while it was hidden";
 
     Parts().placement.LoadSeriesIntoView(views[1], Parts().studies.Places(0)[2]);
     EXPECT_TRUE(Until([&] { return views[1]->LoadedImageNumber() == 5; })) << "where the other one begins";

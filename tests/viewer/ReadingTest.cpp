@@ -369,6 +369,55 @@ TEST_F(Reading, CoupledViewsOfOneBodyKeepTheirLevelAndOtherPlanesStay) {
     EXPECT_EQ(image(1), 16);
 }
 
+TEST_F(Reading, AnEarlierExaminationGoesAlongAtOneLevel) {
+    Phantom today(Phantom::CT), bolus(Phantom::CT), thick(Phantom::CT), thin(Phantom::CT);
+    today.slices = thin.slices = 20;
+    bolus.sliceDistance = 0;
+    bolus.origin = thin.position(0, 0, 15);
+    thick.sliceDistance = 2 * thin.sliceDistance;
+    thick.slices = 9;
+    thick.frameOfReferenceUid = bolus.frameOfReferenceUid = thin.frameOfReferenceUid;
+    Read({&today, &bolus, &thick, &thin});
+    const auto shown = [this] { return QList{image(1), image(2), image(3), image(4)}; };
+    Parts().placement.ShowSeriesImage(view(4), 2);
+    mode(Sync);
+    EXPECT_EQ(shown(), (QList{0, 0, 0, 2})) << "nothing moves before the first step";
+    Parts().steps.Jump(view(1), 2);
+    EXPECT_EQ(shown(), (QList{2, 0, 2, 4})) << "the bolus tracking does not lead";
+    Parts().steps.Jump(view(3), 5);
+    EXPECT_EQ(shown(), (QList{8, 0, 5, 10}));
+    Parts().steps.Jump(view(1), 99);
+    Parts().steps.Jump(view(1), 0);
+    EXPECT_EQ(shown(), (QList{0, 0, 1, 2})) << "it has waited at its end";
+}
+
+TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {
+    Phantom first(Phantom::CT), second(Phantom::CT), earlier(Phantom::CT);
+    first.slices = second.slices = earlier.slices = 20;
+    second.frameOfReferenceUid = first.frameOfReferenceUid;
+    Read({&first, &second, &earlier});
+    const auto shown = [this] { return QList{image(1), image(2), image(3)}; };
+    const auto toggle = [this](int number) {
+        QTest::mouseClick(view(number), Qt::LeftButton, Qt::ControlModifier, {50, 50});
+    };
+    mode(Sync);
+    toggle(2);
+    Parts().steps.Jump(view(2), 4);  // its breath was held otherwise
+    toggle(2);
+    EXPECT_EQ(shown(), (QList{0, 4, 0}));
+    Parts().steps.Jump(view(1), 3);
+    EXPECT_EQ(shown(), (QList{3, 7, 3}));
+    Parts().steps.Jump(view(3), 5);
+    EXPECT_EQ(shown(), (QList{5, 9, 5}));
+    mode(Sync);
+    EXPECT_EQ(shown(), (QList{5, 5, 5}));
+
+    toggle(1);
+    Parts().steps.Jump(view(1), 8);
+    mode(Sync);
+    EXPECT_EQ(shown(), (QList{8, 8, 5})) << "where the reader has paged last";
+}
+
 TEST_F(Reading, BoundSeriesFollowEachOther) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     Read({&first, &second});

@@ -30,42 +30,6 @@ SlicePlanes stack(int count, double distance, double first = 0) {
 
 }  // namespace
 
-TEST(SliceMath, TheStepIsTakenBetweenNeighbours) {
-    SlicePlanes uneven = stack(4, 5);
-    uneven.push_back(axial(22));  // 7 mm behind the last slice
-    SlicePlanes withLocalizer = stack(5, 5);
-    withLocalizer[2] = sagittal(0);
-    SlicePlanes gap = stack(5, 5);
-    gap[1] = {};
-    const struct {
-        const char* what;
-        SlicePlanes planes;
-        int index;
-        double distance;
-    } cases[] = {{"first", stack(5, 3), 0, 3},
-                 {"sorted downwards", stack(5, -3), 2, -3},
-                 {"last one: the pair behind it", uneven, 4, 7},
-                 {"a localizer follows", withLocalizer, 1, 5},
-                 {"no plane known", gap, 0, 5},
-                 {"several images of one place", stack(5, 0), 2, 0},
-                 {"two images", stack(2, 5), 0, 0},
-                 {"beyond the series", stack(5, 3), 5, 0}};
-    for (const auto& c : cases) EXPECT_DOUBLE_EQ(StepAt(c.planes, c.index).distance, c.distance) << c.what;
-}
-
-TEST(SliceMath, ViewsFollowByDistance) {
-    const SliceStep five = StepAt(stack(9, 5), 0), half = StepAt(stack(9, 2.5), 0),
-                    down = StepAt(stack(9, -5), 0);
-    SlicePlanes mirrored;  // the same places, seen from the feet
-    for (int i = 0; i < 5; ++i) mirrored.push_back(plane({-1, 0, 0}, {0, 1, 0}, {100, -100, i * 5.0}));
-    EXPECT_DOUBLE_EQ(StepRatio(five, half), 2);
-    EXPECT_DOUBLE_EQ(StepRatio(half, five), 0.5);
-    EXPECT_DOUBLE_EQ(StepRatio(five, down), -1);
-    EXPECT_DOUBLE_EQ(StepRatio(five, StepAt(mirrored, 0)), 1) << "both go up";
-    EXPECT_DOUBLE_EQ(StepRatio(five, {}), 1);
-    EXPECT_DOUBLE_EQ(StepRatio({}, five), 1);
-}
-
 TEST(SliceMath, TheNearestSliceIsNoLocalizerAtTheEnd) {
     SlicePlanes planes = stack(6, 10);
     EXPECT_EQ(SliceNearestTo({0, 0, 33}, planes)->index, 3);
@@ -95,7 +59,7 @@ SlicePlanes discs() {
     return planes;
 }
 
-LeadingSlice leading(const FramePlane& slice) {
+Level at(const FramePlane& slice) {
     return {slice, slice.position + (slice.row + slice.column) * (side / 2)};
 }
 
@@ -109,35 +73,31 @@ double levelOf(const FramePlane& slice) {
 
 TEST(SliceMath, OneLevelStaysOneLevelHoweverTheSlicesAreTilted) {
     const SlicePlanes straight = stack(45, 4, -10), tilted = discs();
-    for (int slice = 0; slice < int(tilted.size()); ++slice) {
-        const auto found =
-            SliceThatFollows(leading(tilted[2]), leading(tilted[size_t(slice)]), straight[2], straight, 2);
+    for (const FramePlane& slice : tilted) {
+        const auto found = SliceAt(at(slice), straight, 2);
         ASSERT_TRUE(found);
-        // At the beginning the third slices of both series were 2 mm apart.
-        EXPECT_LE(std::abs(straight[size_t(*found)].position.z - levelOf(tilted[size_t(slice)]) + 2), 2.01);
+        EXPECT_LE(std::abs(straight[size_t(*found)].position.z - at(slice).middle.z), 2.01);
     }
-    for (int slice = 0; slice < int(straight.size()); ++slice) {
-        const auto found =
-            SliceThatFollows(leading(straight[2]), leading(straight[size_t(slice)]), tilted[2], tilted, 2);
+    for (const FramePlane& slice : straight) {
+        const auto found = SliceAt(at(slice), tilted, 2);
         ASSERT_TRUE(found);
-        const double wanted = straight[size_t(slice)].position.z + 2;
+        const double wanted = slice.position.z;
         for (const FramePlane& other : tilted)
             EXPECT_LE(std::abs(levelOf(tilted[size_t(*found)]) - wanted),
                       std::abs(levelOf(other) - wanted) + 2);
     }
 }
 
-TEST(SliceMath, WhoFollowsStaysInItsPhaseAndLeavesOtherPlanesAlone) {
+TEST(SliceMath, ASeriesStaysInItsPhaseAndLeavesOtherPlanesAlone) {
     SlicePlanes phases = stack(10, 5);
     for (const FramePlane& again : stack(10, 5)) phases.push_back(again);
-    const auto follows = [&](const FramePlane& now, const FramePlane& followed, int shown) {
-        return SliceThatFollows(leading(axial(10)), leading(now), followed, phases, shown);
-    };
-    EXPECT_EQ(follows(axial(20), axial(10), 12), 14);
-    EXPECT_EQ(follows(axial(20), axial(10), 2), 4);
-    EXPECT_EQ(follows(axial(900), axial(10), 12), 19);
-    EXPECT_EQ(follows(axial(20), sagittal(0), 12), std::nullopt);
-    EXPECT_EQ(follows(sagittal(0), axial(10), 12), std::nullopt) << "a localizer that holds all planes";
+    EXPECT_EQ(SliceAt(at(axial(20)), phases, 12), 14);
+    EXPECT_EQ(SliceAt(at(axial(20)), phases, 2), 4);
+    EXPECT_EQ(SliceAt(at(axial(900)), phases, 12), 19);
+    EXPECT_EQ(SliceAt(at(sagittal(0)), phases, 12), std::nullopt) << "a localizer that holds all planes";
+    phases.push_back(sagittal(0));
+    EXPECT_EQ(SliceAt(at(axial(20)), phases, 20), std::nullopt);
+    EXPECT_EQ(SliceAt(at(axial(20.1)), stack(9, 0, 20), 5), 5) << "images of one place";
 }
 
 TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
@@ -156,11 +116,18 @@ TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
                  {"beyond the end", gaps, 1, 900, 9},
                  {"back", gaps, 6, -32, 1},
                  {"the other way round", fromBelow, 4, 10, 6}};
-    for (const auto& c : cases)
-        EXPECT_EQ(SliceAsFarOn(leading(axial(-300)), leading(axial(-300 + c.way)),
-                               leading(c.planes[size_t(c.coupled)]), c.planes, c.coupled),
-                  c.image)
-            << c.what;
-    EXPECT_EQ(SliceAsFarOn(leading(axial(0)), leading(axial(5)), leading(sagittal(0)), gaps, 0),
-              std::nullopt);
+    for (const auto& c : cases) {
+        Level level = at(c.planes[size_t(c.coupled)]);
+        GoAlong(level, at(axial(-300)), at(axial(-300 + c.way)));
+        EXPECT_EQ(SliceAt(level, c.planes, c.coupled), c.image) << c.what;
+    }
+
+    Level other = at(sagittal(0));
+    GoAlong(other, at(axial(0)), at(axial(5)));
+    EXPECT_EQ(other.middle, at(sagittal(0)).middle);
+    Level earlier = at(axial(7));
+    const SlicePlanes spine = discs();
+    for (size_t i = 1; i < spine.size(); ++i) GoAlong(earlier, at(spine[i - 1]), at(spine[i]));
+    for (size_t i = spine.size() - 1; i > 0; --i) GoAlong(earlier, at(spine[i]), at(spine[i - 1]));
+    EXPECT_NEAR(earlier.middle.z, 7, 1e-9) << "there and back";
 }

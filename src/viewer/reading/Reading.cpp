@@ -77,12 +77,12 @@ void Reading::connectFeatures() {
     };
     connect(&m_f->cine, &CinePlayer::Switched, this, holdTimers);
     connect(&m_f->cursor, &Cursor3D::Switched, this, holdTimers);
-    // Lines and couplings are renewed, since the 3D cursor has moved the views to other images and removed
+    // Lines and levels are renewed, since the 3D cursor has moved the views to other images and removed
     // their lines.
     connect(&m_f->cursor, &Cursor3D::Switched, this, [this](bool on) {
         if (on) return;
         m_f->lines.Draw();
-        m_f->sync.UpdateSyncFrameDistances();
+        m_f->sync.ForgetLevels();
     });
     connect(&m_parts.active, &ActiveView::Updated, &m_parts.commands, &CommandTable::Refresh);
     connect(&m_f->mouse, &ViewMouse::Activated, &m_parts.commands, &CommandTable::Refresh);
@@ -94,7 +94,6 @@ void Reading::connectFeatures() {
 }
 
 void Reading::connectStudies() {
-    connect(&m_parts.display, &StudyDisplay::SyncWanted, &m_f->sync, &SliceSync::CoupleAtOneLevel);
     connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int fewestSlices = 3;     // fewer slices say nothing about the series
-constexpr int pairsTried = 3;       // pairs that StepAt tries from its slice on, then as many before it
 const double RightAngle = 0.08716;  // cosine of 85 degrees: planes further apart are no neighbours
 const double HalfRightAngle = 0.70710;
 constexpr double samePlace = 0.01;  // mm
@@ -16,79 +14,43 @@ bool areNeighbours(const FramePlane& a, const FramePlane& b) {
     return a.valid && b.valid && std::abs(NormalOf(a).dot(NormalOf(b))) > RightAngle;
 }
 
-bool canLead(const LeadingSlice& start, const LeadingSlice& now, const FramePlane& followed) {
-    return start.plane.valid && now.plane.valid && followed.valid && AreComparable(start.plane, followed) &&
-           AreComparable(now.plane, followed);
-}
-
-// The slice nearest to the point, among those whose planes are comparable with `alike`.
-std::optional<int> sliceAt(const Vec3& point, const FramePlane& alike, const SlicePlanes& planes, int shown) {
-    const double never = std::numeric_limits<double>::infinity();
-    std::vector<double> distances;
-    for (const FramePlane& plane : planes)
-        distances.push_back(plane.valid && AreComparable(plane, alike)
-                                ? std::abs((point - plane.position).dot(NormalOf(plane)))
-                                : never);
-    const auto nearest = std::min_element(distances.begin(), distances.end());
-    if (nearest == distances.end() || *nearest == never) return std::nullopt;
-    // A series may go through the body several times. Neighbours of the shown slice that are nearer and
-    // nearer to the point lead to the slice of the same pass.
-    auto own = distances.begin() + std::clamp(shown, 0, int(distances.size()) - 1);
-    while (own != distances.begin() && *(own - 1) < *own) --own;
-    while (own + 1 != distances.end() && *(own + 1) < *own) ++own;
-    return int((*own <= *nearest + samePlace ? own : nearest) - distances.begin());
-}
-
 }  // namespace
 
 Vec3 NormalOf(const FramePlane& plane) {
     return plane.valid ? plane.row.cross(plane.column).normalized() : Vec3{};
 }
 
-SliceStep StepAt(const SlicePlanes& planes, int index) {
-    const int count = int(planes.size());
-    if (count < fewestSlices || index < 0 || index >= count) return {};
-    const auto step = [&](int from) -> std::optional<SliceStep> {
-        if (from < 0 || from + 1 >= count) return std::nullopt;
-        const FramePlane &here = planes[size_t(from)], &next = planes[size_t(from) + 1];
-        if (!areNeighbours(here, next)) return std::nullopt;
-        const Vec3 normal = NormalOf(here);
-        return SliceStep{(next.position - here.position).dot(normal), normal};
-    };
-    for (int on = 0; on < pairsTried; ++on)
-        if (const auto found = step(index + on)) return *found;
-    for (int back = 1; back <= pairsTried; ++back)
-        if (const auto found = step(index - back)) return *found;
-    return {};
-}
-
-double StepRatio(const SliceStep& leading, const SliceStep& following) {
-    if (leading.distance == 0 || following.distance == 0) return 1;
-    const double ratio = leading.distance / following.distance;
-    return leading.normal.dot(following.normal) < -RightAngle ? -ratio : ratio;
-}
-
 bool AreComparable(const FramePlane& a, const FramePlane& b) {
     return !a.valid || !b.valid || std::abs(NormalOf(a).dot(NormalOf(b))) >= HalfRightAngle;
 }
 
-std::optional<int> SliceThatFollows(const LeadingSlice& start, const LeadingSlice& now,
-                                    const FramePlane& followed, const SlicePlanes& planes, int shown) {
-    if (!canLead(start, now, followed)) return std::nullopt;
-    // At `start` the normal through the middle of the leading slice met the followed slice at the distance
-    // `way`. At `now` the same distance leads to the point that the new slice has to contain.
-    const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed);
-    const double way = (followed.position - start.middle).dot(normal) / line.dot(normal);
-    return sliceAt(now.middle + line * way, followed, planes, shown);
+std::optional<int> SliceAt(const Level& level, const SlicePlanes& planes, int shown) {
+    const FramePlane own = shown >= 0 && shown < int(planes.size()) ? planes[size_t(shown)] : FramePlane();
+    if (!level.plane.valid || !own.valid || !AreComparable(level.plane, own)) return std::nullopt;
+    std::vector<double> distances;
+    for (const FramePlane& plane : planes)
+        distances.push_back(plane.valid && AreComparable(plane, own)
+                                ? std::abs((level.middle - plane.position).dot(NormalOf(plane)))
+                                : std::numeric_limits<double>::infinity());
+    const auto nearest = std::min_element(distances.begin(), distances.end());
+    // A series may go through the body several times. Neighbours of the shown slice that are nearer and
+    // nearer to the level lead to the slice of the same pass.
+    auto same = distances.begin() + shown;
+    while (same != distances.begin() && *(same - 1) < *same - samePlace) --same;
+    while (same + 1 != distances.end() && *(same + 1) < *same - samePlace) ++same;
+    return int((*same <= *nearest + samePlace ? same : nearest) - distances.begin());
 }
 
-std::optional<int> SliceAsFarOn(const LeadingSlice& start, const LeadingSlice& now,
-                                const LeadingSlice& followed, const SlicePlanes& planes, int shown) {
-    if (!canLead(start, now, followed.plane)) return std::nullopt;
-    const Vec3 line = NormalOf(start.plane), normal = NormalOf(followed.plane);
-    const double way = (now.middle - start.middle).dot(line);
-    return sliceAt(followed.middle + normal * (line.dot(normal) < 0 ? -way : way), followed.plane, planes,
-                   shown);
+void GoAlong(Level& level, const Level& from, const Level& to) {
+    if (!from.plane.valid || !AreComparable(from.plane, to.plane) || !AreComparable(to.plane, level.plane))
+        return;
+    const Vec3 start = NormalOf(from.plane), end = NormalOf(to.plane), normal = NormalOf(level.plane);
+    // The line is between both normals, so that the way back is as long.
+    const Vec3 line = (start + (start.dot(end) < 0 ? -end : end)).normalized();
+    const double way = (to.middle - from.middle).dot(line);
+    const Vec3 on = normal * (line.dot(normal) < 0 ? -way : way);
+    level.plane.position = level.plane.position + on;
+    level.middle = level.middle + on;
 }
 
 std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes& planes) {

@@ -12,17 +12,10 @@ namespace {
 
 constexpr int lookInterval = 20;  // ms between two looks whether the pictures are there
 
-FramePlane planeAt(const SlicePlanes& planes, int image) {
-    return image >= 0 && image < int(planes.size()) ? planes[size_t(image)] : FramePlane();
-}
-
-// Adds the middle of the slice to its plane. The size of the slice comes from the view's present image, as
-// all images of a series have the same size.
-LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
-    const DICOMdata& data = view.DicomData();
-    const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
-    const Vec3 down = plane.column * (data.XYZori[1] * data.PixelSpacing.Y / 2);
-    return {plane, plane.position + across + down};
+// How far the series goes through the body, in mm. 0 without positions, and for slices of one place.
+double reachOf(const SlicePlanes& planes) {
+    if (planes.empty()) return 0;
+    return std::abs((planes.back().position - planes.front().position).dot(NormalOf(planes.front())));
 }
 
 }  // namespace
@@ -30,95 +23,27 @@ LeadingSlice withMiddle(const FramePlane& plane, const TdView& view) {
 SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& imageSteps)
     : m_views(views), m_studies(studies), m_placement(placement) {
     m_wait.setSingleShot(true);
-    connect(&m_wait, &QTimer::timeout, this, &SliceSync::goToOneLevel);
+    connect(&m_wait, &QTimer::timeout, this, &SliceSync::showLevels);
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
-    // A series that comes into a coupled view goes to the level of the others, and none of them jumps. With
-    // "Bind" it begins with its first image.
+    // A series that comes into a coupled view opens at the level of its body, with "Bind" at its first image.
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this, &imageSteps](TdView* view) {
         if (!view->Synchronize()) return;
-        QList<TdView*> others = coupled();
-        others.removeOne(view);
-        const bool begins = !imageSteps.ThroughSeries && view->LoadedImageNumber() == 0;
-        if (!begins || !join(view, others, true)) UpdateSyncFrameDistances();
+        m_apart.remove(view);
+        if (!imageSteps.ThroughSeries) showLevels();
+        takePlaces();
     });
     connect(&views, &ViewPool::GridChanged, this, &SliceSync::showHidden);
-    connect(&studies, &StudyModel::StudyChanged, this, &SliceSync::keepPlaces);
-    connect(&studies, &StudyModel::SortTypeChanged, this, &SliceSync::keepPlaces);
+    connect(&studies, &StudyModel::Opened, this, &SliceSync::ForgetLevels);
+    connect(&studies, &StudyModel::StudyChanged, this, [this] { takePlaces(); });
+    connect(&studies, &StudyModel::SortTypeChanged, this, [this] { takePlaces(); });
 }
 
 void SliceSync::CoupleAll() {
-    m_wait.stop();
-    for (TdView* view : m_views.VisibleViews()) view->SetSynchronize(!view->Filename().isEmpty());
-    UpdateSyncFrameDistances();
-}
-
-void SliceSync::CoupleAtOneLevel() {
-    CoupleAll();
-    goToOneLevel();
-}
-
-// Waits for the pictures, since at first only they tell whether two views show the same body.
-void SliceSync::goToOneLevel() {
-    const QList<TdView*> views = coupled();
-    if (std::any_of(views.begin(), views.end(), std::mem_fn(&TdView::IsLoading)))
-        return m_wait.start(lookInterval);
-    couple(true);
-}
-
-// All coupled views, also those that an enlarged one hides. First come those that lead: a view at the end of
-// its series may only wait there for the others, and the active one is in the reader's hands.
-QList<TdView*> SliceSync::coupled() const {
-    const auto isInside = [](const TdView* view) {
-        return view->LoadedImageNumber() > 0 && view->LoadedImageNumber() + 1 < view->GetRefImageCount();
-    };
-    QList<TdView*> views = m_views.Views();
-    views.removeIf([](const TdView* view) { return !view->Synchronize(); });
-    std::stable_partition(views.begin(), views.end(),
-                          [this](const TdView* view) { return view == m_views.ActiveView(); });
-    std::stable_partition(views.begin(), views.end(), isInside);
-    return views;
-}
-
-void SliceSync::couple(bool atOneLevel) {
-    QList<TdView*> leading;
-    for (TdView* view : coupled()) {
-        join(view, leading, atOneLevel);
-        leading << view;
-    }
-}
-
-// Couples the view at the level of the first of the others that shows the same body in comparable planes. The
-// view goes there, or else it has to be there already. A series that ends before this level counts as being
-// there, so that it goes along as soon as the others reach it. False: the view is coupled at its own level.
-bool SliceSync::join(TdView* view, const QList<TdView*>& others, bool goes) {
-    takePlace(view, view->LoadedImageNumber());
-    FramePlane& plane = m_places[view].plane;
-    const FramePlane own = plane;
-    const QString space = spaceOf(view);
-    for (const TdView* other : others) {
-        const FramePlane leading = m_places.value(other).plane;
-        if (space.isEmpty() || spaceOf(other) != space || !own.valid || !leading.valid ||
-            !AreComparable(leading, own))
-            continue;
-        const Vec3 normal = NormalOf(own), level = withMiddle(leading, *other).middle;
-        plane.position = own.position + normal * (level - own.position).dot(normal);
-        const std::optional<int> image = imageFor(view, other);
-        if (image == view->LoadedImageNumber()) return true;
-        if (goes && image) return m_placement.ShowSeriesImage(view, *image);
-        plane = own;
-        return false;
-    }
-    return false;
-}
-
-// The frame of reference. A view that is loading may still have the picture of another series.
-QString SliceSync::spaceOf(const TdView* view) const {
-    return view->IsLoading() ? m_studies.Description(m_placement.PlaceOf(view)).frameOfReferenceUid
-                             : view->DicomData().FrameOfRefUID;
-}
-
-std::shared_ptr<const SlicePlanes> SliceSync::planesOf(const TdView* view) const {
-    return m_studies.Planes(m_placement.PlaceOf(view));
+    m_apart.clear();
+    for (TdView* view : m_views.Views()) view->SetSynchronize(!view->Filename().isEmpty());
+    for (BodyLevel& known : m_levels) known.shown = known.paged;
+    showLevels();
+    takePlaces();
 }
 
 void SliceSync::ReleaseAll() {
@@ -131,51 +56,140 @@ void SliceSync::Toggle(TdView* view) {
     if (view->Synchronize()) {
         view->SetSynchronize(false);
     } else if (!active->Filename().isEmpty() && !view->Filename().isEmpty()) {
-        active->SetSynchronize(true);
-        view->SetSynchronize(true);
+        for (TdView* each : {active, view}) {
+            if (each->Synchronize()) continue;
+            each->SetSynchronize(true);
+            m_apart.insert(each);
+            if (BodyLevel* own = levelOf(each)) own->shown = own->paged = sliceOf(each);
+        }
     }
     if (view != active) view->DisableTileViewFrames();
-    UpdateSyncFrameDistances();
+    takePlaces();
 }
 
-void SliceSync::UpdateSyncFrameDistances() {
-    couple(false);
+void SliceSync::ForgetLevels() {
+    m_levels.clear();
+    takePlaces();
 }
 
-void SliceSync::takePlace(TdView* view, int image) {
-    const auto planes = planesOf(view);
-    const SliceStep step = StepAt(*planes, image);
-    const QList<SeriesEntry> images = view->Files() ? view->Files()->entries : QList<SeriesEntry>();
-    m_places.insert(view, {planeAt(*planes, image), step, FrameKey::parse(images.value(image).key)});
-    view->FSyncOffset = image;
-    view->FSyncFrameDistance = step.distance;
+// All coupled views, also those that an enlarged one hides.
+QList<TdView*> SliceSync::coupled() const {
+    QList<TdView*> views = m_views.Views();
+    views.removeIf([](const TdView* view) { return !view->Synchronize() || !view->Files(); });
+    return views;
 }
 
-// Finds the coupled pictures again. Their numbers change when images arrive or are sorted anew.
-void SliceSync::keepPlaces() {
+// The frame of reference, or else the series. Empty while it is not known: a view that is loading may still
+// have the picture of another series.
+QString SliceSync::bodyOf(const TdView* view) const {
+    if (view->Synchronize() && m_apart.contains(view)) return QString::number(m_views.NumberOf(view));
+    const SeriesPlace place = m_placement.PlaceOf(view);
+    if (view->DicomData().SerInstUID != place.seriesUid)
+        return m_studies.Description(place).frameOfReferenceUid;
+    const QString& frame = view->DicomData().FrameOfRefUID;
+    return frame.isEmpty() ? place.seriesUid : frame;
+}
+
+// The size of the slice comes from the view's present image, as all images of a series have the same size.
+Level SliceSync::sliceOf(const TdView* view) const {
+    const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+    const int image = view->LoadedImageNumber();
+    if (image < 0 || image >= int(planes->size())) return {};
+    const FramePlane& plane = (*planes)[size_t(image)];
+    const DICOMdata& data = view->DicomData();
+    const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
+    const Vec3 down = plane.column * (data.XYZori[1] * data.PixelSpacing.Y / 2);
+    return {plane, plane.position + across + down};
+}
+
+// The level of the view's body in comparable planes. Null while the body or the position is not known.
+SliceSync::BodyLevel* SliceSync::levelOf(const TdView* view) {
+    const QString body = bodyOf(view);
+    const FramePlane plane = sliceOf(view).plane;
+    if (body.isEmpty() || !plane.valid) return nullptr;
+    for (BodyLevel& known : m_levels)
+        if (known.body == body && AreComparable(known.plane, plane)) return &known;
+    return &m_levels.emplace_back(BodyLevel{body, plane});
+}
+
+// Remembers what the coupled views show. `gone`: the images that series without positions have moved since
+// they were coupled.
+void SliceSync::takePlaces(int gone) {
     for (TdView* view : coupled()) {
-        const Place before = m_places.value(view);
-        const int image = view->Files() ? view->Files()->indexOf(before.picture) : -1;
-        takePlace(view, image < 0 ? view->LoadedImageNumber() : image);
-        if (image >= 0 && before.plane.valid) m_places[view].plane = before.plane;
+        m_slices[view] = sliceOf(view);
+        if (gone == 0 || m_slices[view].plane.valid) view->FSyncOffset = view->LoadedImageNumber() - gone;
     }
 }
 
 void SliceSync::follow(TdView* moved) {
-    if (!moved->Synchronize()) return;
-    const auto isFilm = [this](const TdView* view) { return !m_places.value(view).plane.valid; };
-    const bool plays = moved->FCineModeActive && isFilm(moved);
-    for (TdView* view : coupled()) {
-        if (view == moved || !view->Files()) continue;
-        const std::optional<int> image =
-            plays && isFilm(view) ? imageInTime(view, moved) : imageFor(view, moved);
-        if (!image || *image == view->LoadedImageNumber()) continue;
-        if (view->isHidden())
-            view->SetLoadedImageNumber(*image);  // its picture is loaded when the view is seen again
-        else
-            m_placement.ShowSeriesImage(view, *image);
+    QList<TdView*> views = coupled();
+    if (!moved->Synchronize()) {
+        BodyLevel* own = levelOf(moved);
+        if (!own) return;
+        own->paged = sliceOf(moved);
+        const auto isOwn = [&](const TdView* view) { return levelOf(view) == own; };
+        if (std::none_of(views.begin(), views.end(), isOwn)) own->shown = own->paged;
+        return;
     }
-    if (plays) UpdateSyncFrameDistances();  // later steps by hand begin at these images
+    // First come the series that go furthest through the body. Where the reader has not paged yet, they say
+    // what the level is, and no localizer or bolus tracking.
+    const auto reach = [this](const TdView* view) {
+        return reachOf(*m_studies.Planes(m_placement.PlaceOf(view)));
+    };
+    std::stable_sort(views.begin(), views.end(),
+                     [&](const TdView* a, const TdView* b) { return reach(a) > reach(b); });
+
+    const auto isFilm = [this](const TdView* view) { return !sliceOf(view).plane.valid; };
+    const bool plays = moved->FCineModeActive && isFilm(moved);
+    const int gone = moved->LoadedImageNumber() - moved->FSyncOffset;
+    // The view that takes along those with positions. When the reader has moved one without, it goes image by
+    // image, too.
+    const TdView* leading = isFilm(moved) ? nullptr : moved;
+    for (TdView* view : std::as_const(views)) {
+        if (view == moved || (leading && !isFilm(view))) continue;
+        if (!isFilm(view)) leading = view;
+        const int last = int(view->Files()->entries.size()) - 1;
+        show(view, plays && isFilm(view) ? imageInTime(view, moved)
+                                         : std::clamp(view->FSyncOffset + gone, 0, last));
+    }
+    if (leading) moveLevels(leading, views);
+    showLevels();
+    takePlaces(plays ? 0 : gone);  // after a film, steps by hand begin at these images
+}
+
+void SliceSync::moveLevels(const TdView* moved, const QList<TdView*>& views) {
+    BodyLevel* own = levelOf(moved);
+    if (!own) return;
+    const Level from = own->shown.plane.valid ? own->shown : m_slices.value(moved), to = sliceOf(moved);
+    QSet<const BodyLevel*> gone{own};
+    own->shown = own->paged = to;
+    for (const TdView* view : views) {
+        BodyLevel* other = levelOf(view);
+        if (!other || gone.contains(other)) continue;
+        gone.insert(other);
+        if (!other->shown.plane.valid) other->shown = sliceOf(view);
+        GoAlong(other->shown, from, to);
+        other->paged = other->shown;
+    }
+}
+
+// Looks again while the body of a view is not known, since only its picture tells it for certain.
+void SliceSync::showLevels() {
+    for (TdView* view : coupled()) {
+        const BodyLevel* own = levelOf(view);
+        if (!own && view->IsLoading()) m_wait.start(lookInterval);
+        if (!own) continue;
+        const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+        if (const auto image = SliceAt(own->shown, *planes, view->LoadedImageNumber())) show(view, *image);
+    }
+}
+
+void SliceSync::show(TdView* view, int image) {
+    if (image == view->LoadedImageNumber()) return;
+    if (view->isHidden())
+        view->SetLoadedImageNumber(image);  // its picture is loaded when the view is seen again
+    else
+        m_placement.ShowSeriesImage(view, image);
 }
 
 // Shows the images to which views have gone while an enlarged one hid them.
@@ -200,22 +214,4 @@ int SliceSync::imageInTime(const TdView* view, const TdView* film) {
     const int whole = int(std::floor(begun));
     begun -= whole;
     return ((view->FSyncOffset + whole) % own + own) % own;
-}
-
-std::optional<int> SliceSync::imageFor(const TdView* view, const TdView* moved) const {
-    const Place leading = m_places.value(moved), followed = m_places.value(view);
-    const FramePlane now = planeAt(*planesOf(moved), moved->LoadedImageNumber());
-    if (leading.plane.valid && now.valid && followed.plane.valid) {
-        const auto slices = planesOf(view);
-        const LeadingSlice from = withMiddle(leading.plane, *moved), to = withMiddle(now, *moved);
-        const QString& space = moved->DicomData().FrameOfRefUID;
-        if (!space.isEmpty() && view->DicomData().FrameOfRefUID == space)
-            return SliceThatFollows(from, to, followed.plane, *slices, view->LoadedImageNumber());
-        return SliceAsFarOn(from, to, withMiddle(followed.plane, *view), *slices, view->LoadedImageNumber());
-    }
-    if (!AreComparable(leading.plane, followed.plane)) return std::nullopt;
-    const double way =
-        (moved->LoadedImageNumber() - moved->FSyncOffset) * StepRatio(leading.step, followed.step);
-    const int last = int(view->Files()->entries.size()) - 1;
-    return std::clamp(int(std::nearbyint(view->FSyncOffset + way)), 0, last);
 }

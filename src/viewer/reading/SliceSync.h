@@ -2,9 +2,10 @@
 
 #include <QHash>
 #include <QObject>
+#include <QSet>
 #include <QTimer>
+#include <list>
 
-#include "dicom/Frames.h"
 #include "viewer/reading/SliceMath.h"
 
 class ImageSteps;
@@ -13,53 +14,54 @@ class StudyModel;
 class TdView;
 class ViewPool;
 
-/// Moves synchronised views together by millimetres. In one frame of reference they keep the distance that
-/// they had when they were coupled, but a series that ends before the level of the others waits there until
-/// they reach it. In different frames one goes as far as the other. Without positions they move by the
-/// distance between their slices, or image by image. Views whose planes are not comparable do not move each
-/// other. While a film without positions plays, other such films play at their own speed and begin again at
-/// their end. TdView::Synchronize marks a coupled view.
+/// Moves synchronised views together. Those of one body, which is a frame of reference, show one level. A
+/// series that ends before the level waits there. The levels of other bodies go as many millimetres on.
+/// Planes that are not comparable have levels of their own.
+///
+/// Series without positions move image by image. While a film without positions plays, other such films play
+/// at their own speed and begin again at their end. TdView::Synchronize marks a coupled view.
 class SliceSync : public QObject {
     Q_OBJECT
 public:
     SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& placement, ImageSteps& steps);
 
-    /// Couples all visible views that have an image.
+    /// Couples all views that have an image. Those of a body go to the level to which the reader has paged
+    /// there last; while he has not, nothing moves before the next step.
     void CoupleAll();
-    /// Couples the views when the reader has not brought them to one level. Views with comparable planes of
-    /// the same body go to the level of the active one as soon as their pictures are there.
-    void CoupleAtOneLevel();
     void ReleaseAll();
-    /// Uncouples the view, or couples it with the active one. Called for a click with Ctrl.
+    /// Uncouples the view, or couples it with the active one at the distance that it has. The distance stays
+    /// until CoupleAll is called or the view gets another series. Called for a click with Ctrl.
     void Toggle(TdView* view);
-    /// From now on the coupled views keep the distances that they have at present.
-    void UpdateSyncFrameDistances();
+    /// Begins anew with the slices that the views show. Call when something else than the reader's steps has
+    /// moved them.
+    void ForgetLevels();
 
 private:
+    struct BodyLevel {
+        QString body;
+        FramePlane plane;  ///< the level holds for planes that are comparable with this one
+        Level shown{};     ///< by the coupled views; not valid before the first step
+        Level paged{};     ///< where the reader has paged last, also in a view that is not coupled
+    };
     QList<TdView*> coupled() const;
-    void goToOneLevel();
-    void couple(bool atOneLevel);
-    bool join(TdView* view, const QList<TdView*>& others, bool goes);
-    QString spaceOf(const TdView* view) const;
-    std::shared_ptr<const SlicePlanes> planesOf(const TdView* view) const;
-    void takePlace(TdView* view, int image);
-    void keepPlaces();
+    QString bodyOf(const TdView* view) const;
+    Level sliceOf(const TdView* view) const;
+    BodyLevel* levelOf(const TdView* view);
     void follow(TdView* moved);
+    void moveLevels(const TdView* moved, const QList<TdView*>& views);
+    void showLevels();
+    void takePlaces(int gone = 0);
+    void show(TdView* view, int image);
     void showHidden();
-    std::optional<int> imageFor(const TdView* view, const TdView* moved) const;
     int imageInTime(const TdView* view, const TdView* film);
 
     ViewPool& m_views;
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
-    /// The slice at which a view was coupled. FSyncOffset is the number of its picture in the series.
-    struct Place {
-        FramePlane plane;
-        SliceStep step;
-        FrameKey picture;
-    };
-    QHash<const TdView*, Place> m_places;
-    QTimer m_wait;  ///< runs while CoupleAtOneLevel waits for pictures
+    std::list<BodyLevel> m_levels;
+    QSet<const TdView*> m_apart;           ///< views that keep their distance, like a body of their own
+    QHash<const TdView*, Level> m_slices;  ///< those of the coupled views before the present step
+    QTimer m_wait;                         ///< runs while the body of a view is not known
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
