@@ -235,7 +235,10 @@ void TdView::SetFiles(std::shared_ptr<const SeriesFiles> list) {
     const FrameKey image = m_files ? FrameKey::parse(GetRefImgFilename(m_loadedImageNumber + 1)) : m_key;
     m_files = std::move(list);
     if (m_files && !m_key.file.isEmpty())
-        if (const int index = m_files->indexOf(image); index >= 0) m_loadedImageNumber = index;
+        if (const int index = m_files->indexOf(image); index >= 0) {
+            FSyncOffset += index - m_loadedImageNumber;
+            m_loadedImageNumber = index;
+        }
     UpdateScrollBar();
     if (m_tiles) m_tiles->Fill();
 }

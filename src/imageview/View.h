@@ -154,7 +154,7 @@ public:
     QScrollBar* ScrollBar = nullptr;
 
     int FLoadedStudyNumber = 0, FLoadedSeriesNumber = 0;
-    int FSyncOffset = 0;
+    int FSyncOffset = 0;  ///< the image at which a coupled view without positions has begun
 
     /// When set, the shutter tool passes its rectangle (image pixels) to this function and adds no shutter to
     /// the image.

@@ -332,6 +332,7 @@ void StudyDisplay::layOut() {
         m_parts.views.ClearMonitorViews(2);  // makes room for what showSecondStudy restores
         showSecondStudy();
         frameMainStudy();
+        m_parts.sideBar.SetToolbarMode(m_parts.sideBar.ToolbarMode());  // also for the second study
     }
     emit LaidOut();
 }

@@ -752,6 +752,11 @@ TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
     MakeWindow();
     Open(studies);
     expect(3, 0);
+
+    write("CT.ini", "[GENERAL]\nPresentationMode=0\n");
+    Parts().display.SetDualMonitor(true);
+    Parts().display.ShowAnew();
+    expect(0, 4);
 }
 
 TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
@@ -859,13 +864,13 @@ TEST_F(Hanging, CoupledViewsOfOneBodyComeBackToOneLevel) {
 
 TEST_F(Hanging, ViewsOfAFormerGridDoNotDecideWhichSliceOpens) {
     Settings().CurrentMonitor1Split = {3, 1};
-    const Phantom body(Phantom::CT);
+    const Phantom body(Phantom::CT), earlier(Phantom::CT);
     for (int number = 1; number <= 4; ++number) {
         Phantom series(Phantom::CT);
-        series.slices = 20;
+        series.slices = number == 3 ? 20 : 15;
         series.seriesNumber = number;
         series.studyUid = body.studyUid;
-        series.frameOfReferenceUid = body.frameOfReferenceUid;
+        series.frameOfReferenceUid = number == 1 ? body.frameOfReferenceUid : earlier.frameOfReferenceUid;
         Import(series);
     }
     Open({Row(body.studyUid)});
@@ -876,6 +881,8 @@ TEST_F(Hanging, ViewsOfAFormerGridDoNotDecideWhichSliceOpens) {
     Parts().placement.LoadSeriesIntoView(views[1], Parts().studies.Places(0)[3]);
     EXPECT_TRUE(Painted());
     EXPECT_EQ(views[1]->LoadedImageNumber(), 0);
+    Parts().steps.Jump(views[0], 1);
+    EXPECT_EQ(views[1]->LoadedImageNumber(), 1);
 }
 
 TEST_F(Hanging, CoupledViewsFollowAnEnlargedOneUnread) {

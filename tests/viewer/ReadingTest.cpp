@@ -347,7 +347,7 @@ TEST_F(Reading, SynchronisedViewsGoOnByDistance) {
 }
 
 TEST_F(Reading, CoupledViewsOfOneBodyKeepTheirLevelAndOtherPlanesStay) {
-    Phantom axial(Phantom::CT), sparse(Phantom::CT), sagittal(Phantom::CT);
+    Phantom axial(Phantom::CT), sparse(Phantom::CT), sagittal(Phantom::CT), further(Phantom::CT);
     axial.slices = 30;
     axial.sliceDistance = 2;
     sparse.slices = 9;
@@ -355,8 +355,13 @@ TEST_F(Reading, CoupledViewsOfOneBodyKeepTheirLevelAndOtherPlanesStay) {
     sparse.sliceDistance = 5;
     sagittal.rowDirection = {0, 1, 0};
     sagittal.columnDirection = {0, 0, -1};
-    sparse.frameOfReferenceUid = sagittal.frameOfReferenceUid = axial.frameOfReferenceUid;
-    Read({&axial, &sparse, &sagittal});
+    further.rowDirection = sagittal.rowDirection;
+    further.columnDirection = sagittal.columnDirection;
+    further.origin = sagittal.position(0, 0, 3);
+    further.slices = 9;
+    for (Phantom* other : {&sparse, &sagittal, &further})
+        other->frameOfReferenceUid = axial.frameOfReferenceUid;
+    Read({&axial, &sparse, &sagittal, &further});
     Parts().placement.ShowSeriesImage(view(1), 6);  // the level where the sparse series begins
     ASSERT_TRUE(comesTo(6));
     mode(Sync);
@@ -416,6 +421,28 @@ TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {
     Parts().steps.Jump(view(1), 8);
     mode(Sync);
     EXPECT_EQ(shown(), (QList{8, 8, 5})) << "where the reader has paged last";
+
+    toggle(3);
+    Parts().steps.Jump(view(3), 2);
+    toggle(3);
+    Parts().steps.Jump(view(1), 12);
+    mode(Sync);
+    EXPECT_EQ(shown(), (QList{12, 12, 6})) << "the only view of its body";
+}
+
+TEST_F(Reading, SeriesWithoutPositionsWaitAtTheirEnds) {
+    Phantom ct(Phantom::CT), clip(Phantom::UltrasoundClip), longer(Phantom::UltrasoundClip),
+        stored(Phantom::CT);
+    ct.slices = clip.slices = 9;
+    longer.slices = 30;
+    stored.studyUid = ct.studyUid;
+    Read({&ct, &clip, &longer});
+    mode(Sync);
+    Parts().steps.Jump(view(3), 25);
+    Import(stored);
+    Parts().studies.Refresh(0);
+    Parts().steps.Jump(view(3), 7);
+    EXPECT_EQ((QList{image(1), image(2)}), (QList{7, 7}));
 }
 
 TEST_F(Reading, BoundSeriesFollowEachOther) {

@@ -128,6 +128,6 @@ TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
     Level earlier = at(axial(7));
     const SlicePlanes spine = discs();
     for (size_t i = 1; i < spine.size(); ++i) GoAlong(earlier, at(spine[i - 1]), at(spine[i]));
-    for (size_t i = spine.size() - 1; i > 0; --i) GoAlong(earlier, at(spine[i]), at(spine[i - 1]));
-    EXPECT_NEAR(earlier.middle.z, 7, 1e-9) << "there and back";
+    GoAlong(earlier, at(spine.back()), at(spine.front()));
+    EXPECT_NEAR(earlier.middle.z, 7, 1e-9) << "there slice by slice, and back at once";
 }

@@ -41,16 +41,11 @@ std::optional<int> SliceAt(const Level& level, const SlicePlanes& planes, int sh
     return int((*same <= *nearest + samePlace ? same : nearest) - distances.begin());
 }
 
-void GoAlong(Level& level, const Level& from, const Level& to) {
+bool GoAlong(Level& level, const Level& from, const Level& to) {
     if (!from.plane.valid || !AreComparable(from.plane, to.plane) || !AreComparable(to.plane, level.plane))
-        return;
-    const Vec3 start = NormalOf(from.plane), end = NormalOf(to.plane), normal = NormalOf(level.plane);
-    // The line is between both normals, so that the way back is as long.
-    const Vec3 line = (start + (start.dot(end) < 0 ? -end : end)).normalized();
-    const double way = (to.middle - from.middle).dot(line);
-    const Vec3 on = normal * (line.dot(normal) < 0 ? -way : way);
-    level.plane.position = level.plane.position + on;
-    level.middle = level.middle + on;
+        return false;
+    level.middle = level.middle + to.middle - from.middle;
+    return true;
 }
 
 std::optional<NearestSlice> SliceNearestTo(const Vec3& point, const SlicePlanes& planes) {

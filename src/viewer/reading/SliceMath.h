@@ -26,10 +26,9 @@ struct Level {
 /// several times, the result is in the same pass. Nothing when the planes of `shown` and of the level are not
 /// comparable.
 std::optional<int> SliceAt(const Level& level, const SlicePlanes& planes, int shown);
-/// Moves the level of another frame of reference as many millimetres along its own normal as `to` is from
-/// `from`. Moves it backwards when the normals are opposite, and not at all when the planes are not
-/// comparable.
-void GoAlong(Level& level, const Level& from, const Level& to);
+/// Moves the level of another frame of reference as far, and in the same direction, as `to` lies from `from`.
+/// False, and nothing changes, when the planes are not comparable.
+bool GoAlong(Level& level, const Level& from, const Level& to);
 
 /// The slice closest to a point of the patient. A localizer at the end of the series does not count.
 struct NearestSlice {

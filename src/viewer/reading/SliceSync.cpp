@@ -12,10 +12,16 @@ namespace {
 
 constexpr int lookInterval = 20;  // ms between two looks whether the pictures are there
 
-// How far the series goes through the body, in mm. 0 without positions, and for slices of one place.
+// How far the series goes through the body, in mm. 0 without positions, for slices of one place, and for a
+// localizer in several planes.
 double reachOf(const SlicePlanes& planes) {
-    if (planes.empty()) return 0;
+    if (planes.empty() || !AreComparable(planes.front(), planes.back())) return 0;
     return std::abs((planes.back().position - planes.front().position).dot(NormalOf(planes.front())));
+}
+
+// The image of a view that goes image by image. At an end of its series it waits for the others.
+int imageAfter(int gone, const TdView* view) {
+    return std::clamp(view->FSyncOffset + gone, 0, int(view->Files()->entries.size()) - 1);
 }
 
 }  // namespace
@@ -34,8 +40,6 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
     });
     connect(&views, &ViewPool::GridChanged, this, &SliceSync::showHidden);
     connect(&studies, &StudyModel::Opened, this, &SliceSync::ForgetLevels);
-    connect(&studies, &StudyModel::StudyChanged, this, [this] { takePlaces(); });
-    connect(&studies, &StudyModel::SortTypeChanged, this, [this] { takePlaces(); });
 }
 
 void SliceSync::CoupleAll() {
@@ -58,8 +62,10 @@ void SliceSync::Toggle(TdView* view) {
     } else if (!active->Filename().isEmpty() && !view->Filename().isEmpty()) {
         for (TdView* each : {active, view}) {
             if (each->Synchronize()) continue;
+            m_apart.remove(each);
+            // Beside coupled views of its body it gets a level of its own, and so keeps its distance.
+            if (isCoupled(levelOf(each))) m_apart.insert(each);
             each->SetSynchronize(true);
-            m_apart.insert(each);
             if (BodyLevel* own = levelOf(each)) own->shown = own->paged = sliceOf(each);
         }
     }
@@ -112,29 +118,32 @@ SliceSync::BodyLevel* SliceSync::levelOf(const TdView* view) {
     return &m_levels.emplace_back(BodyLevel{body, plane});
 }
 
+bool SliceSync::isCoupled(const BodyLevel* level) {
+    const QList<TdView*> views = coupled();
+    return std::any_of(views.begin(), views.end(),
+                       [&](const TdView* view) { return levelOf(view) == level; });
+}
+
 // Remembers what the coupled views show. `gone`: the images that series without positions have moved since
 // they were coupled.
 void SliceSync::takePlaces(int gone) {
     for (TdView* view : coupled()) {
         m_slices[view] = sliceOf(view);
-        if (gone == 0 || m_slices[view].plane.valid) view->FSyncOffset = view->LoadedImageNumber() - gone;
+        if (gone == 0 || imageAfter(gone, view) != view->LoadedImageNumber())
+            view->FSyncOffset = view->LoadedImageNumber() - gone;
     }
 }
 
 void SliceSync::follow(TdView* moved) {
-    QList<TdView*> views = coupled();
     if (!moved->Synchronize()) {
-        BodyLevel* own = levelOf(moved);
-        if (!own) return;
-        own->paged = sliceOf(moved);
-        const auto isOwn = [&](const TdView* view) { return levelOf(view) == own; };
-        if (std::none_of(views.begin(), views.end(), isOwn)) own->shown = own->paged;
+        if (BodyLevel* own = levelOf(moved)) own->paged = sliceOf(moved);
         return;
     }
-    // First come the series that go furthest through the body. Where the reader has not paged yet, they say
-    // what the level is, and no localizer or bolus tracking.
+    QList<TdView*> views = coupled();
+    // First come the visible views, and of these the series that go furthest through the body. Where the
+    // reader has not paged yet, they say what the level is, and no localizer or bolus tracking.
     const auto reach = [this](const TdView* view) {
-        return reachOf(*m_studies.Planes(m_placement.PlaceOf(view)));
+        return std::pair(!view->isHidden(), reachOf(*m_studies.Planes(m_placement.PlaceOf(view))));
     };
     std::stable_sort(views.begin(), views.end(),
                      [&](const TdView* a, const TdView* b) { return reach(a) > reach(b); });
@@ -148,9 +157,7 @@ void SliceSync::follow(TdView* moved) {
     for (TdView* view : std::as_const(views)) {
         if (view == moved || (leading && !isFilm(view))) continue;
         if (!isFilm(view)) leading = view;
-        const int last = int(view->Files()->entries.size()) - 1;
-        show(view, plays && isFilm(view) ? imageInTime(view, moved)
-                                         : std::clamp(view->FSyncOffset + gone, 0, last));
+        show(view, plays && isFilm(view) ? imageInTime(view, moved) : imageAfter(gone, view));
     }
     if (leading) moveLevels(leading, views);
     showLevels();
@@ -167,9 +174,8 @@ void SliceSync::moveLevels(const TdView* moved, const QList<TdView*>& views) {
         BodyLevel* other = levelOf(view);
         if (!other || gone.contains(other)) continue;
         gone.insert(other);
-        if (!other->shown.plane.valid) other->shown = sliceOf(view);
-        GoAlong(other->shown, from, to);
-        other->paged = other->shown;
+        Level level = other->shown.plane.valid ? other->shown : sliceOf(view);
+        if (GoAlong(level, from, to)) other->shown = other->paged = level;
     }
 }
 

@@ -47,6 +47,7 @@ private:
     QString bodyOf(const TdView* view) const;
     Level sliceOf(const TdView* view) const;
     BodyLevel* levelOf(const TdView* view);
+    bool isCoupled(const BodyLevel* level);
     void follow(TdView* moved);
     void moveLevels(const TdView* moved, const QList<TdView*>& views);
     void showLevels();
