@@ -335,13 +335,18 @@ void TNyForm::SaveWindowState() {
 
 bool TNyForm::event(QEvent* event) {
     const bool changes = event->type() == QEvent::Show || event->type() == QEvent::WindowStateChange;
-    if (changes && !event->spontaneous())
-        isMaximized() ? m_sinceMaximized.start() : m_sinceMaximized.invalidate();
-    // GNOME shows some windows small that open maximized. They ask again once they are on the screen.
-    if (m_sinceMaximized.isValid() && isNormal(*this) && !m_sinceMaximized.hasExpired(opening) &&
-        windowHandle()->isExposed()) {
-        showMaximized();
-        m_sinceMaximized.invalidate();
+    if (changes && !event->spontaneous()) {
+        m_opensMaximized = isMaximized();
+        m_onScreen.invalidate();
+    }
+    // GNOME shows some windows small that open maximized. They ask again once they are on the screen, which
+    // can take seconds on a busy computer.
+    if (m_opensMaximized && windowHandle() && windowHandle()->isExposed()) {
+        if (!m_onScreen.isValid()) m_onScreen.start();
+        if (isNormal(*this) && !m_onScreen.hasExpired(opening)) {
+            showMaximized();
+            m_opensMaximized = false;
+        }
     }
 
     // A window stays on top only while no dialog blocks it, since it would cover the dialog and could not be

@@ -123,7 +123,8 @@ private:
 
     QTimer m_placeTimer;
     QElapsedTimer m_screensChanged;
-    QElapsedTimer m_sinceMaximized;  ///< by the program; invalid when the window has another state
+    bool m_opensMaximized = false;  ///< whether the program has maximized the window last
+    QElapsedTimer m_onScreen;       ///< since the window is seen as the program wants it; invalid before
 };
 
 /// The log window, which calls of other programs leave open; null without one.

@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QMenu>
 #include <QScreen>
+#include <QWindow>
 #include <algorithm>
 
 #include "core/Config.h"
@@ -243,7 +244,15 @@ void LayoutCommands::RestoreWindowState() {
 void LayoutCommands::ShowWindow() {
     followMonitors();
     m_parts.window.show();
+    connect(m_parts.window.windowHandle(), &QWindow::windowStateChanged, this, &LayoutCommands::followDesktop,
+            Qt::UniqueConnection);
     m_monitorsChanged.start();  // fits the window once the desktop has shown it
+}
+
+// Fits the window again when the desktop has moved it from two monitors to one, as GNOME does on a busy
+// computer. A minimized window is left alone, since it would open again.
+void LayoutCommands::followDesktop(Qt::WindowState state) {
+    if (m_parts.views.DualMonitor() && state != Qt::WindowMinimized) m_monitorsChanged.start();
 }
 
 void LayoutCommands::SaveWindowState() {

@@ -29,6 +29,7 @@ private:
     void addAutomatic();
     void watchMonitors();
     void followMonitors();
+    void followDesktop(Qt::WindowState state);
 
     void fixBars();
     void setPreviewBarSize(int height);

@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QTest>
+#include <QThread>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -96,22 +97,32 @@ TEST_F(Forms, AMainWindowComesBackWhereItWas) {
 }
 
 TEST_F(Forms, AMaximizedWindowThatTheDesktopOpensSmallAsksAgain) {
+    for (const int wait : {0, 1100}) {
+        TFormSizePos place;
+        place.State = 2;
+        TMainForm form(&place);
+        form.show();
+        QThread::msleep(wait);                                    // a busy desktop shows the window later
+        form.windowHandle()->setWindowStates(Qt::WindowNoState);  // tells the form as a desktop does
+        Settle(100);
+        EXPECT_TRUE(form.isMaximized()) << wait;
+        form.showNormal();
+        Settle(100);
+        EXPECT_FALSE(form.isMaximized()) << wait;
+    }
+}
+
+TEST_F(Forms, AWindowThatTheUserMakesSmallStaysSmall) {
     TFormSizePos place;
     place.State = 2;
     TMainForm form(&place);
     form.show();
-    form.windowHandle()->setWindowStates(Qt::WindowNoState);  // tells the form as a desktop does
-    Settle(100);
-    EXPECT_TRUE(form.isMaximized());
-    form.showNormal();
-    Settle(100);
-    EXPECT_FALSE(form.isMaximized());
-
-    form.showMaximized();
     Settle(1100);
-    form.windowHandle()->setWindowStates(Qt::WindowNoState);
-    Settle(100);
-    EXPECT_FALSE(form.isMaximized()) << "a second later it was the user";
+    for (const Qt::WindowState state : {Qt::WindowNoState, Qt::WindowMinimized, Qt::WindowNoState}) {
+        form.windowHandle()->setWindowStates(state);
+        Settle(100);
+        EXPECT_FALSE(form.isMaximized()) << state;
+    }
 }
 
 TEST_F(Forms, AWindowFromAMonitorThatIsGoneIsShownAndKeepsItsPlace) {

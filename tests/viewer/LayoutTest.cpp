@@ -167,6 +167,26 @@ TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
     EXPECT_FALSE(isBare());
 }
 
+TEST_F(Layout, AWindowOverTwoMonitorsThatTheDesktopMovesToOneReturns) {
+    if (!TDualMonitorHandler::HasPair()) {
+        EXPECT_TRUE(PassesOnTwoMonitors(installation,
+                                        "Layout.AWindowOverTwoMonitorsThatTheDesktopMovesToOneReturns"));
+        return;
+    }
+    Open({Study("Patient", {"A"})});
+    form->Commands()->Find("Dual1")->trigger();
+    QTest::qWait(400);
+    form->windowHandle()->setWindowStates(Qt::WindowMaximized);  // tells the form as a desktop does
+    EXPECT_TRUE(Until([&] { return form->width() == 1200; }));
+    EXPECT_TRUE(Until([&] { return form->frameGeometry() == QRect(0, 0, 2399, 800); }));
+
+    form->move(100, 0);
+    QTest::qWait(400);
+    form->windowHandle()->setWindowStates(Qt::WindowMinimized);
+    QTest::qWait(400);
+    EXPECT_TRUE(form->isMinimized()) << "the user has put it away";
+}
+
 TEST_F(Layout, AMaximizedWindowIsKeptOnTheMonitorThatItWasMovedTo) {
     if (!TDualMonitorHandler::HasPair()) {
         EXPECT_TRUE(
