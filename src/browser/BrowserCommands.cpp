@@ -213,10 +213,6 @@ void TStudyBrowserForm::ClearFocusedStudy() {
     m_opening->ForgetLastOpened();
 }
 
-// Does nothing. The viewer calls this when it has opened, but the work that the panel shows may go on. The
-// panel closes when that work ends.
-void TStudyBrowserForm::HideProgressPanel() {}
-
 void TStudyBrowserForm::BringToFront() {
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();

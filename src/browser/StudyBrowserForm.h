@@ -130,7 +130,6 @@ public:
     bool OpenNeighbour(int step) override;
     void CompareNames(const QStringList& studyUids, const std::function<void()>& then) override;
     void ShowTransferPopup(TransferKind kind) override;
-    void HideProgressPanel() override;
     void ShowJobs() override;
     void ShowManual() override;
     void ShowAboutForm() override;

@@ -237,7 +237,6 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
         m_d->placement.SetSecondStudy(m_d->studies.StudyUid(1));
     m_d->display.Show();
     for (int index = 1; index < m_d->studies.Count(); ++index) m_d->loader.Load(m_d->studies.StudyUid(index));
-    if (m_d->hosts.browser) m_d->hosts.browser->HideProgressPanel();
     m_d->display.NotifyRisStudyOpen();
 }
 

@@ -27,7 +27,6 @@ public:
     /// findings name another patient than their study does, the user is asked first, and can cancel.
     virtual void CompareNames(const QStringList& studyUids, const std::function<void()>& then) = 0;
     virtual void ShowTransferPopup(TransferKind kind) = 0;  ///< at the mouse position
-    virtual void HideProgressPanel() = 0;
     virtual void ShowJobs() = 0;
     virtual void ShowManual() = 0;
     virtual QString ManualFile() const = 0;  ///< empty when there is none
