@@ -40,7 +40,8 @@ public:
     MeasurementStore::Id ActiveEntry() const { return m_active; }
     void SetActiveEntry(MeasurementStore::Id id);
     MeasurementScale Scale() const;
-    /// The sample of a time series whose region is being changed. It is updated once, when that is done. Not
+    /// The modify tool gives this sample the values of the next measurement that it changes, if that is a
+    /// region, and sets this to null. The viewer sets none, since its curves read the MeasurementStore. Not
     /// owned.
     TROIData* FLastModifiedROIData = nullptr;
     /// Paints the entries anew. Call after MeasurementStore::FillIn, which sends no signal.
