@@ -124,7 +124,7 @@ private:
     QTimer m_placeTimer;
     QElapsedTimer m_screensChanged;
     bool m_opensMaximized = false;  ///< whether the program has maximized the window last
-    QElapsedTimer m_onScreen;       ///< since the window is seen as the program wants it; invalid before
+    QElapsedTimer m_onScreen;       ///< since the program's last change reached the screen; invalid before
 };
 
 /// The log window, which calls of other programs leave open; null without one.
