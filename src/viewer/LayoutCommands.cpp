@@ -12,6 +12,7 @@
 #include "ui/CommandTable.h"
 #include "ui/NyToolPanel.h"
 #include "ui/ThumbBar.h"
+#include "ui/controls/SidePanel.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"
@@ -225,6 +226,7 @@ void LayoutCommands::setDualMonitor(bool on) {
     m_parts.placement.SetSplitView(1, 1, 2);
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())
         m_parts.placement.OpenSecondStudy(beside);
+    m_parts.sideBar.SetToolbarMode(m_parts.sideBar.ToolbarMode());  // also for the second monitor
 }
 
 void LayoutCommands::RestoreWindowState() {

@@ -736,6 +736,14 @@ TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
     press("CrossLineBtn");
     Parts().display.ShowStudy(0);
     expect(0, 2);
+
+    TdView* const beside = Parts().views.View(2);
+    Parts().placement.LoadSeriesIntoView(beside, Parts().studies.Places(1)[0]);
+    Parts().steps.Jump(beside, 1);
+    Parts().display.ShowStudy(1);
+    Parts().steps.Jump(Parts().views.View(1), 2);
+    Parts().display.ShowStudy(0);
+    EXPECT_EQ(beside->LoadedImageNumber(), 1) << "it was paged in its own tab only";
     press("OffBtn");
     Parts().display.ShowStudy(1);
     Parts().display.ShowStudy(0);

@@ -154,8 +154,9 @@ TEST_F(Layout, TheWindowHasNoFrameWhileItCoversTwoMonitors) {
     }
     const auto isBare = [&] { return form->windowHandle()->flags().testFlag(Qt::FramelessWindowHint); };
     const TStudyInfo study = Study("Patient", {"A"});
-    Open({study});
-    form->Commands()->Find("Dual1")->trigger();
+    Open({study, Study("Patient", {"Old"})});
+    for (const char* command : {"SynchBtn", "Dual1"}) form->Commands()->Find(command)->trigger();
+    for (const int monitor : {1, 2}) EXPECT_TRUE(Parts().views.VisibleViews(monitor)[0]->Synchronize());
     for (int patient = 0; patient < 3; ++patient) {
         EXPECT_EQ(form->frameGeometry(), QRect(0, 0, 2399, 800));
         EXPECT_TRUE(isBare());

@@ -394,6 +394,12 @@ TEST_F(Reading, AnEarlierExaminationGoesAlongAtOneLevel) {
     Parts().steps.Jump(view(1), 99);
     Parts().steps.Jump(view(1), 0);
     EXPECT_EQ(shown(), (QList{0, 0, 1, 2})) << "it has waited at its end";
+    Parts().steps.Jump(view(1), 99);
+    mode(Off);
+    Parts().steps.Jump(view(1), 12);
+    mode(Sync);
+    Parts().steps.Jump(view(1), 7);
+    EXPECT_EQ(shown(), (QList{7, 0, 7, 14})) << "the end has been put beside another slice";
 }
 
 TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {

@@ -45,12 +45,23 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
 void SliceSync::CoupleAll() {
     m_apart.clear();
     for (TdView* view : m_views.Views()) view->SetSynchronize(!view->Filename().isEmpty());
-    for (BodyLevel& known : m_levels) known.shown = known.paged;
+    for (BodyLevel& known : m_levels[m_placement.MainStudy()]) known.shown = known.paged;
     showLevels();
     takePlaces();
 }
 
 void SliceSync::ReleaseAll() {
+    // A body whose series have waited at their ends will go on from there, since readers align what they see.
+    QHash<const BodyLevel*, double> nearest;  // mm from the body's level
+    for (const TdView* view : coupled()) {
+        BodyLevel* own = levelOf(view);
+        if (!own || !own->shown.plane.valid) continue;
+        const Level slice = sliceOf(view);
+        const double distance = std::abs((own->shown.middle - slice.middle).dot(NormalOf(slice.plane)));
+        if (nearest.contains(own) && nearest[own] <= distance) continue;
+        nearest[own] = distance;
+        own->paged = slice;
+    }
     for (TdView* view : m_views.Views())
         if (view->Synchronize()) view->SetSynchronize(false);
 }
@@ -113,9 +124,10 @@ SliceSync::BodyLevel* SliceSync::levelOf(const TdView* view) {
     const QString body = bodyOf(view);
     const FramePlane plane = sliceOf(view).plane;
     if (body.isEmpty() || !plane.valid) return nullptr;
-    for (BodyLevel& known : m_levels)
+    std::list<BodyLevel>& levels = m_levels[m_placement.MainStudy()];
+    for (BodyLevel& known : levels)
         if (known.body == body && AreComparable(known.plane, plane)) return &known;
-    return &m_levels.emplace_back(BodyLevel{body, plane});
+    return &levels.emplace_back(BodyLevel{body, plane});
 }
 
 bool SliceSync::isCoupled(const BodyLevel* level) {

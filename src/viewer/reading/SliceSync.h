@@ -59,7 +59,7 @@ private:
     ViewPool& m_views;
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
-    std::list<BodyLevel> m_levels;
+    QHash<QString, std::list<BodyLevel>> m_levels;  ///< of each main study, for when its tab comes back
     QSet<const TdView*> m_apart;           ///< views that keep their distance, like a body of their own
     QHash<const TdView*, Level> m_slices;  ///< those of the coupled views before the present step
     QTimer m_wait;                         ///< runs while the body of a view is not known
