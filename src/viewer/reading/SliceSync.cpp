@@ -51,7 +51,8 @@ void SliceSync::CoupleAll() {
 }
 
 void SliceSync::ReleaseAll() {
-    // A body whose series have waited at their ends will go on from there, since readers align what they see.
+    // Readers align what they see. So a body whose series wait at their ends goes on from there when it is
+    // coupled again.
     QHash<const BodyLevel*, double> nearest;  // mm from the body's level
     for (const TdView* view : coupled()) {
         BodyLevel* own = levelOf(view);
