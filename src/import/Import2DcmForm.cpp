@@ -440,6 +440,7 @@ void TImport2DcmForm::LoadStudyInformations(const TStudyInfo& study) {
 }
 
 void TImport2DcmForm::TakeCall(const TStudyInfo& patient) {
+    FDIFrame->Image->Clear();  // the open window can have texts for a picture of the last call's patient
     LoadStudyInformations(patient);
     m_calledFor = PatientText();
     m_offered.invalidate();

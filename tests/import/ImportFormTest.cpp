@@ -146,7 +146,9 @@ TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
     }
     form->TakeCall(orderOf("Berg^Anna", "1"));
     EXPECT_TRUE(form->IsFree()) << "what a call has filled in, the next may replace";
+    Type("edImageDescription", "scar");
     form->TakeCall(orderOf("Holm^Ida", "2"));
+    EXPECT_EQ(form->findChild<QLineEdit*>("edImageDescription")->text(), "");
     EXPECT_EQ(form->findChild<QLineEdit*>("edPatientID")->text(), "2");
     Type("edPatientID", "3");
     EXPECT_FALSE(form->IsFree());
