@@ -260,11 +260,6 @@ void TImport2DcmForm::ImportEnded() {
     // Further pictures are added to the study, which exists now.
     if (result.stored > 0 && m_studyOf.first() == ImportStudyUID) m_isStored = true;
     if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
-    if (result.stored > 0) {  // the next patient can follow
-        FDIFrame->TextsAreGiven();
-        m_whose = FDIFrame->Patient();
-        m_isNext = true;
-    }
     m_running.clear();
 
     TImportInfoDialog dialog(result, this);
@@ -277,10 +272,13 @@ void TImport2DcmForm::ImportEnded() {
     };
     const TImportInfoDialog::Choice choice = dialog.ShowChoice();
     m_result = nullptr;
-    if (choice == TImportInfoDialog::NextStudy)
-        NextStudy();
-    else if (choice == TImportInfoDialog::Close && result.stored == result.all)
-        close();
+    if (choice == TImportInfoDialog::NextStudy) NextStudy();
+    if (result.stored > 0) {  // the next patient can follow
+        FDIFrame->TextsAreGiven();
+        m_whose = FDIFrame->Patient();
+        m_isNext = true;
+    }
+    if (choice == TImportInfoDialog::Close && result.stored == result.all) close();
 }
 
 // Begins another study: of the same patient, until another one is typed.

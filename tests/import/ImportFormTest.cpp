@@ -544,6 +544,7 @@ TEST_F(ImportFormTest, WhoeverIsTypedOverAPatientGetsNothingOfHis) {
         {{"order"}, {{birth, born}, {given, "Jan"}, {id, "13"}}, "Holm^Jan|13|19991231|O||today|OT"},
         {{"next study"}, {{id, "13"}}, "|13||O||today|MR"},
         {{"next study"}, {{family, "holm"}}, "holm^Ida|12|19600203|F||today|MR"},
+        {{"next study"}, {{"edAccession", "A1"}, {family, "Berg"}}, "Berg|||O|A1|today|MR"},
         {{"next study", "next of different studies"}, {{family, "Berg"}}, "Berg|||O||today|MR"},
         {{"next study"},
          {{birth, born}, {family, "Berg"}, {given, "Ida"}, {id, "12"}},
