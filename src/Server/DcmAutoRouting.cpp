@@ -110,9 +110,10 @@ bool DcmAutoRouting::RegisterAssociation(uint32_t id, const std::string& calling
     return true;
 }
 
-bool DcmAutoRouting::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link) {
+bool DcmAutoRouting::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link,
+                             bool isLaterVersion) {
     SCU_LOG(TRACE, id, "Add file from association to routing processes");
-    return m_processes.AddFile(id, link);
+    return m_processes.AddFile(id, link, isLaterVersion);
 }
 
 bool DcmAutoRouting::AssociationFinished(uint32_t id) {

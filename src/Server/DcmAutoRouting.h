@@ -34,9 +34,9 @@ public:
     bool RegisterAssociation(uint32_t id, const std::string& callingAETitle);
     /// Whether the objects of an association are sent on.
     bool Forwards(uint32_t id) const { return m_enabled && m_processes.AssociationIsRegistered(id); }
-    /// Call after each stored object, with the RoutedFile::Link of the received file. False when no node
-    /// gets the file.
-    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
+    /// Call after each stored object, with the RoutedFile::Link of the received file. A later version takes
+    /// the place of the one that still waits for a node. False when no node gets the file.
+    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool isLaterVersion);
     /// Call when the association has ended, so that its files are sent.
     bool AssociationFinished(uint32_t id);
 

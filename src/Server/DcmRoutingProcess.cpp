@@ -91,8 +91,8 @@ void DcmRoutingProcess::RemoveFile(const std::string& sopInstance) {
     const std::lock_guard lock(m_mutex);
     const auto file = std::ranges::find(m_files, sopInstance, &RoutedFile::sopInstance);
     if (file == m_files.end()) return;
-    SCU_LOG(INFO, m_name, "A later version takes the place of '" << file->path << "'");
-    QFile::remove(QString::fromStdString(file->path));
+    if (QFile::remove(QString::fromStdString(file->path)))
+        SCU_LOG(INFO, m_name, "A later version takes the place of '" << file->path << "'");
     m_removed.insert(file->path);
     m_files.erase(file);
 }

@@ -100,7 +100,8 @@ bool DcmRoutingProcessList::AssociationIsRegistered(uint32_t id) const {
     return false;
 }
 
-bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link) {
+bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std::string>& link,
+                                    bool isLaterVersion) {
     if (!QFileInfo(QString::fromStdString(*link)).isFile()) {
         SCU_LOG(ERROR, id, "Cannot add file '" << *link << "' (file not found or access denied)");
         return false;
@@ -115,7 +116,8 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
     for (const auto& process : processes(id)) {
         // Some nodes keep the first version that they get, others the last.
         for (const auto& other : all)
-            if (file.problem.empty() && other->GetDestination() == process->GetDestination())
+            if (isLaterVersion && file.problem.empty() &&
+                other->GetDestination() == process->GetDestination())
                 other->RemoveFile(file.sopInstance);
         isAdded |= process->AddFile(file);
     }

@@ -21,8 +21,8 @@ public:
     void RegisterAssociation(uint32_t id, const DcmRoutingList& matches);
     /// False when the association has no process that takes files.
     bool AssociationIsRegistered(uint32_t id) const;
-    /// False when none of the association's processes wants the file.
-    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link);
+    /// See DcmAutoRouting::AddFile.
+    bool AddFile(uint32_t id, const std::shared_ptr<const std::string>& link, bool isLaterVersion);
     /// Lets the association's processes send. True when one of them has something to send.
     bool AssociationFinished(uint32_t id);
 

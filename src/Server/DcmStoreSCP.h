@@ -37,6 +37,7 @@ public:
         FileStructure::Result structure;  ///< structure of receivedFile
         /// receivedFile is not brought into the wanted form: it got this form on arrival, or was corrected.
         bool isReformed = false;
+        bool isPoorer = false;         ///< a lossy copy or former report of what is stored
         bool isInOtherSeries = false;  ///< stored in another series than the sender has named
         int corrections = 0;           ///< how often it was corrected while it was moved to its place
         DcmFileFormat fileFormat;

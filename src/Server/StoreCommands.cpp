@@ -220,7 +220,8 @@ OFCondition DcmStoreSCP::HandleStoreSCP(uint32_t id, T_ASC_Association* associat
         // The next object is written into the same file, and must not change the linked one.
         if (data.link) QFile::remove(QString::fromStdString(data.receivedFile));
         // Before the sender hears that it is stored, so that it is also forwarded after a crash.
-        if (data.link && !data.fileName.empty()) DcmAutoRouting::GetInstance()->AddFile(id, data.link);
+        if (data.link && !data.fileName.empty())
+            DcmAutoRouting::GetInstance()->AddFile(id, data.link, !data.isPoorer);
         result = respond(data, request, presentationContext);
     }
     if (result.bad()) SCP_LOG(ERROR, id, "C-STORE failed (" << result.text() << ")");

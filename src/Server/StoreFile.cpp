@@ -357,6 +357,7 @@ bool DcmStoreSCP::replacesStoredFile(StoreData& data, const std::string& file) {
     }
     if (!data.structure.isWhole())
         throw Refusal(STATUS_STORE_Error_CannotUnderstand, "Damaged, and a sound one is stored");
+    data.isPoorer = true;
     const std::string others = otherPatientData(received, *stored.getDataset());
     SCP_LOG(WARN, data.associationId,
             name << "was received as a lossy copy or former report (not replaced by it"

@@ -148,18 +148,21 @@ TEST_F(RoutingTest, LaterVersionTakesThePlaceOfTheOneThatWaits) {
     QuorinProcess server([&](DcmConfiguration& c) { route(c, port); });
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
-    for (const char* side : {"LEFT", "RIGHT"}) {
-        phantom.seriesDescription = side;
-        ASSERT_EQ(server.send(phantom.write(m_files.path("phantom")), m_fromCt1), 0);
+    for (const char* version : {"LEFT", "RIGHT", "lossy copy"}) {
+        phantom.seriesDescription = version;
+        if (phantom.seriesDescription == "lossy copy") phantom.transferSyntax = jpegExtended;
+        ASSERT_EQ(server.send(phantom.write(m_files.path("phantom")), m_fromCt1 + QStringList("-xx")), 0);
         ASSERT_TRUE(server.stop());
         server.start();
     }
     const QString folder = m_files.path("received");
     const PeerProgram storescp("storescp", {"-aet", "NODE2", "+uf", "-od", folder, "PORT"}, folder, port);
     ASSERT_TRUE(happens([&] { return QDir(server.path("Tessaro_Database/.forwarding")).isEmpty(); }));
-    const QStringList received = QDir(folder).entryList({"CT*"});
-    ASSERT_EQ(received.size(), 1);
-    EXPECT_EQ(value(folder + '/' + received[0], DCM_SeriesDescription), "RIGHT");
+    QStringList received;
+    for (const QString& file : QDir(folder).entryList({"CT*"}))
+        received << value(folder + '/' + file, DCM_SeriesDescription);
+    received.sort();
+    EXPECT_EQ(received, QStringList({"RIGHT", "lossy copy"}));
 }
 
 TEST_F(RoutingTest, LaterVersionIsSentWhateverBecomesOfTheFormerOne) {
