@@ -154,6 +154,7 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
 }
 
 TImport2DcmForm::~TImport2DcmForm() {
+    hide();  // the field with the focus still reports its end of editing
     FDIFrame->PrepareDestruction();
     delete m_preview;  // before the window's command table, which has the preview's commands
     m_preview = nullptr;
