@@ -76,8 +76,8 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
         return false;
     }
     RoutedFile waiting = file;
-    waiting.path = m_folder.toStdString() + '/' + file.study + '_' + file.sopInstance + '_' +
-                   std::to_string(m_files.size());
+    waiting.path =
+        m_folder.toStdString() + '/' + file.study + '_' + file.sopInstance + '_' + std::to_string(m_added++);
     // A file that is missing here is reported after the last try, like one that the node refuses.
     if (!QDir().mkpath(m_folder) || !LinkFile(file.path, waiting.path))
         SCU_LOG(ERROR, m_name, "Cannot write file '" << waiting.path << "'");
@@ -89,12 +89,13 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
 
 void DcmRoutingProcess::RemoveFile(const std::string& sopInstance) {
     const std::lock_guard lock(m_mutex);
-    const auto file = std::ranges::find(m_files, sopInstance, &RoutedFile::sopInstance);
-    if (file == m_files.end()) return;
-    if (QFile::remove(QString::fromStdString(file->path)))
-        SCU_LOG(INFO, m_name, "A later version takes the place of '" << file->path << "'");
-    m_removed.insert(file->path);
-    m_files.erase(file);
+    std::erase_if(m_files, [&](const RoutedFile& file) {
+        if (file.sopInstance != sopInstance) return false;
+        if (QFile::remove(QString::fromStdString(file.path)))
+            SCU_LOG(INFO, m_name, "A later version takes the place of '" << file.path << "'");
+        m_removed.insert(file.path);
+        return true;
+    });
 }
 
 // Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.

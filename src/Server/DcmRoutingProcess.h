@@ -102,6 +102,7 @@ private:
     std::set<std::string> m_removed;       ///< what RemoveFile has deleted since the last attempt began
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     eRoutingProcessStatus m_status = eRoutingNew;
+    int m_added = 0;     ///< makes the names of the files different
     int m_attempts = 0;  ///< failed ones since the node has last taken a file
     Clock::time_point m_nextTry;
 };

@@ -165,6 +165,25 @@ TEST_F(RoutingTest, LaterVersionTakesThePlaceOfTheOneThatWaits) {
     EXPECT_EQ(received, QStringList({"RIGHT", "lossy copy"}));
 }
 
+TEST_F(RoutingTest, LatestOfSeveralVersionsInOneAssociationIsSent) {
+    const StoragePeer peer({ctImage}, {explicitLittle});
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, peer.port()); });
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    QStringList files;
+    for (const char* version : {"LEFT", "lossy copy", "RIGHT"}) {
+        phantom.seriesDescription = version;
+        phantom.transferSyntax = files.size() == 1 ? jpegExtended : explicitLittle;
+        files << phantom.write(m_files.path(version));
+    }
+    ASSERT_EQ(server.send(files, m_fromCt1 + QStringList("-xx")), 0);
+    ASSERT_TRUE(isRouted(server));
+    const auto objects = peer.waitForObjects(1);
+    ASSERT_EQ(objects.size(), 1u);
+    EXPECT_EQ(value(objects[0].path, DCM_SeriesDescription), "RIGHT");
+    EXPECT_TRUE(ServerNotice::After(0).isEmpty());
+}
+
 TEST_F(RoutingTest, LaterVersionIsSentWhateverBecomesOfTheFormerOne) {
     for (const int answer : {0, 0xA700, StoragePeer::breakOff}) {
         SCOPED_TRACE(answer);
