@@ -400,6 +400,35 @@ TEST_F(Reading, AnEarlierExaminationGoesAlongAtOneLevel) {
     mode(Sync);
     Parts().steps.Jump(view(1), 7);
     EXPECT_EQ(shown(), (QList{7, 0, 7, 14})) << "the end has been put beside another slice";
+    Parts().steps.Jump(view(4), 19);
+    for (const int released : {4, 3, 2})
+        QTest::mouseClick(view(released), Qt::LeftButton, Qt::ControlModifier, {50, 50});
+    mode(Sync);
+    EXPECT_EQ(shown(), (QList{12, 0, 8, 19})) << "nobody has paged in between";
+}
+
+TEST_F(Reading, AReleasedPriorGoesOnFromWhatIsSeen) {
+    Phantom today(Phantom::CT), earlier(Phantom::CT);
+    today.slices = 20;
+    earlier.slices = 9;
+    Read({&today, &earlier});
+    const auto shown = [this] { return QList{image(1), image(2)}; };
+    for (const bool withCtrl : {false, true}) {
+        SCOPED_TRACE(withCtrl);
+        mode(Sync);
+        Parts().steps.Jump(view(1), 19);
+        EXPECT_EQ(shown(), (QList{19, 8})) << "it waits at its end";
+        if (withCtrl)
+            QTest::mouseClick(view(2), Qt::LeftButton, Qt::ControlModifier, {50, 50});
+        else
+            mode(Off);
+        Parts().steps.Jump(view(1), 12);
+        Parts().placement.LoadSeriesIntoView(view(2), Parts().placement.PlaceOf(view(2)));
+        mode(Sync);
+        EXPECT_EQ(shown(), (QList{12, 8})) << "a series opened meanwhile comes to the level";
+        Parts().steps.Jump(view(1), 4);
+        EXPECT_EQ(shown(), (QList{4, 0}));
+    }
 }
 
 TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {
@@ -425,6 +454,7 @@ TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {
 
     toggle(1);
     Parts().steps.Jump(view(1), 8);
+    mode(Off);
     mode(Sync);
     EXPECT_EQ(shown(), (QList{8, 8, 5})) << "where the reader has paged last";
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "imageview/View.h"
 #include "viewer/SeriesPlacement.h"
@@ -51,26 +52,34 @@ void SliceSync::CoupleAll() {
 }
 
 void SliceSync::ReleaseAll() {
-    // Readers align what they see. So a body whose series wait at their ends goes on from there when it is
-    // coupled again.
-    QHash<const BodyLevel*, double> nearest;  // mm from the body's level
-    for (const TdView* view : coupled()) {
-        BodyLevel* own = levelOf(view);
-        if (!own || !own->shown.plane.valid) continue;
-        const Level slice = sliceOf(view);
-        const double distance = std::abs((own->shown.middle - slice.middle).dot(NormalOf(slice.plane)));
-        if (nearest.contains(own) && nearest[own] <= distance) continue;
-        nearest[own] = distance;
-        own->paged = slice;
+    release(coupled());
+}
+
+// Readers align what they see. So a released body whose series wait at their ends goes on from there when it
+// is coupled again.
+void SliceSync::release(const QList<TdView*>& views) {
+    for (TdView* view : views) view->SetSynchronize(false);
+    for (const TdView* released : views) {
+        BodyLevel* own = levelOf(released);
+        if (!own || !own->shown.plane.valid || isCoupled(own)) continue;
+        if (own->paged.middle != own->shown.middle) continue;  // paged in a view that was released before
+        double nearest = std::numeric_limits<double>::max();   // mm from the body's level
+        for (const TdView* view : m_views.Views()) {           // also those that were released before
+            if (!view->Files() || levelOf(view) != own) continue;
+            const Level slice = sliceOf(view);
+            const double distance = std::abs((own->shown.middle - slice.middle).dot(NormalOf(slice.plane)));
+            if (distance >= nearest) continue;
+            nearest = distance;
+            own->paged = slice;
+        }
+        own->shown = own->paged;
     }
-    for (TdView* view : m_views.Views())
-        if (view->Synchronize()) view->SetSynchronize(false);
 }
 
 void SliceSync::Toggle(TdView* view) {
     TdView* active = m_views.ActiveView();
     if (view->Synchronize()) {
-        view->SetSynchronize(false);
+        release({view});
     } else if (!active->Filename().isEmpty() && !view->Filename().isEmpty()) {
         for (TdView* each : {active, view}) {
             if (each->Synchronize()) continue;

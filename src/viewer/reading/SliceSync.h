@@ -48,6 +48,7 @@ private:
     Level sliceOf(const TdView* view) const;
     BodyLevel* levelOf(const TdView* view);
     bool isCoupled(const BodyLevel* level);
+    void release(const QList<TdView*>& views);
     void follow(TdView* moved);
     void moveLevels(const TdView* moved, const QList<TdView*>& views);
     void showLevels();
