@@ -2,6 +2,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDirIterator>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -32,6 +33,7 @@
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyDisplay.h"
 #include "viewer/ViewPool.h"
+#include "viewer/display/WindowPresets.h"
 #include "viewer/reading/ImageSteps.h"
 #include "viewer/reading/LupeForm.h"
 
@@ -827,6 +829,30 @@ TEST_F(Reading, SavingAChangedPresetChangesItsRowUnlessItHasAnotherName) {
     key(Qt::Key_1);
     EXPECT_EQ(view()->Display().WindowWidth(), 90);
     EXPECT_EQ(save("Brain", "My brain"), 7);
+}
+
+TEST_F(Reading, EnterAfterDeletingAPresetSavesAndDeletesNoOther) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.show();
+        auto* table = dialog.findChild<QTableWidget*>("WindowGrid");
+        auto* remove = dialog.findChild<QPushButton*>("btnDelete");
+        const auto name = [&] { return dialog.findChild<QLineEdit*>()->text(); };
+        table->selectRow(1);
+        EXPECT_EQ(name(), "Skull");
+        QTest::mouseClick(table->horizontalHeader()->viewport(), Qt::LeftButton);
+        EXPECT_EQ(name(), "") << "for a new preset";
+        EXPECT_FALSE(remove->isEnabled());
+        table->selectRow(1);
+        remove->setFocus();
+        remove->click();
+        QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+        return dialog.result();
+    });
+    run("Item100");
+    EXPECT_EQ(WindowPresets::Load().size(), 5);
 }
 
 TEST_F(Reading, APresetForOneImageLeavesTheOthersTheEarlierOne) {

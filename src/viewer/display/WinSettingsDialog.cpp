@@ -38,6 +38,9 @@ TWinSettingsDialog::TWinSettingsDialog(QWidget* AOwner)
     WindowGrid->setProperty("framed", true);
     WindowGrid->setSelectionMode(QAbstractItemView::SingleSelection);
     WindowGrid->horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
+    WindowGrid->horizontalHeader()->setSectionsClickable(true);
+    connect(WindowGrid->horizontalHeader(), &QHeaderView::sectionClicked, WindowGrid,
+            &QTableWidget::clearSelection);
     connect(WindowGrid, &QTableWidget::itemSelectionChanged, this, &TWinSettingsDialog::selectRow);
 
     auto* fields = new QHBoxLayout;
@@ -116,8 +119,7 @@ QList<WindowPreset> TWinSettingsDialog::shown() const {
 void TWinSettingsDialog::selectRow() {
     const int row = selectedRow();
     btnDelete->setEnabled(row >= 0);
-    if (row < 0) return;
-    const WindowPreset preset = shown().value(row);
+    const WindowPreset preset = shown().value(row);  // empty without a row, for a new preset
     edName->setText(preset.name);
     edCenter->setText(preset.center);
     edWidth->setText(preset.width);
@@ -180,6 +182,7 @@ bool TWinSettingsDialog::change() {
 void TWinSettingsDialog::remove() {
     WindowGrid->removeRow(WindowGrid->currentRow());
     btnSave->setEnabled(true);
+    WindowGrid->setFocus();
 }
 
 void TWinSettingsDialog::save() {
