@@ -80,6 +80,18 @@ TEST_F(ExtConfigWindow, ProgramsAreMadeOrderedAndSaved) {
     EXPECT_EQ(setup.Configurations[0].FTransferType, ApplicationCall);
 }
 
+TEST_F(ExtConfigWindow, EnterAfterDeletingSavesAndDeletesNoOther) {
+    Open();
+    for (int i = 0; i < 3; ++i) Click("btnNew");
+    QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, List().visualItemRect(List().item(0)).center());
+    QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, List().viewport()->rect().bottomLeft());
+    EXPECT_EQ(List().currentRow(), 2) << "a click below the entries chooses the last one";
+    form->findChild<QPushButton*>("btnDelete")->setFocus();
+    Click("btnDelete");
+    QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(setup.GetConfigNames(), QStringList({"New Configuration", "New Configuration 1"}));
+}
+
 TEST_F(ExtConfigWindow, NoProgramIsLostUnseen) {
     setup.Configurations = {{}, {}};
     setup.Configurations[0].FName = "Hip";

@@ -16,6 +16,7 @@
 #include "ui/FileDialogs.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
+#include "ui/language/Texts.h"
 
 namespace {
 
@@ -62,6 +63,7 @@ QLayout* TExtConfigForm::MakeList() {
     ConfigList->setProperty("framed", true);
     ConfigList->setFixedWidth(listWidth);
     ConfigList->installEventFilter(this);
+    ConfigList->viewport()->installEventFilter(this);
     connect(ConfigList, &QListWidget::currentRowChanged, this, &TExtConfigForm::ConfigListSelect);
 
     const auto makeButton = [this](const char* name, const char* caption, void (TExtConfigForm::*run)()) {
@@ -101,6 +103,9 @@ QLayout* TExtConfigForm::MakeFields() {
     chkDICOMDIR->setObjectName("chkDICOMDIR");
     for (QLineEdit* edit : {edName, edTarget, edExternalCall})
         connect(edit, &QLineEdit::textEdited, this, &TExtConfigForm::InputEdited);
+    for (QLineEdit* edit : {edTarget, edExternalCall})  // often longer than the field
+        connect(edit, &QLineEdit::textChanged, edit,
+                [edit](const QString& text) { edit->setToolTip(ToolTipText(text)); });
     for (QComboBox* box : {cbTransferType, cbTransferLevel})
         connect(box, &QComboBox::activated, this, &TExtConfigForm::InputEdited);
     connect(chkDICOMDIR, &QCheckBox::clicked, this, &TExtConfigForm::InputEdited);
@@ -286,6 +291,12 @@ bool TExtConfigForm::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
     }
+    // A click below the entries chooses the last one.
+    if (watched == ConfigList->viewport() && event->type() == QEvent::MouseButtonPress &&
+        !ConfigList->itemAt(static_cast<QMouseEvent*>(event)->position().toPoint())) {
+        ConfigList->setCurrentRow(ConfigList->count() - 1);
+        return true;
+    }
     return TNyCustomForm::eventFilter(watched, event);
 }
 
@@ -321,6 +332,7 @@ void TExtConfigForm::DeleteClick() {
     }
     Show({});
     ConfigList->setCurrentRow(qMin(row, int(m_configs.size()) - 1));
+    ConfigList->setFocus();
     ContentHasChanged = true;
 }
 
