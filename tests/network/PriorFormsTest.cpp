@@ -238,6 +238,18 @@ TEST_F(PriorFormsTest, ConfigurationsAreEditedAndTakenBack) {
     EXPECT_EQ(rules.GetConfigurationFor("Default")->MaxAge, -1);
 }
 
+TEST_F(PriorFormsTest, EnterAfterDeletingAConfigurationSavesAndDeletesNoOther) {
+    TPriorConfigurationForm form(rules, nullptr);
+    form.show();
+    for (const char* modality : {"CT", "MR"}) rules.AddConfig(std::make_shared<TPriorConfig>(modality));
+    form.UpdateLanguage();
+    form.SetConfig("CT");
+    Find<QPushButton>(form, "btnDeleteConfiguration")->setFocus();
+    Click(form, "btnDeleteConfiguration");
+    QTest::keyClick(form.focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(rules.ConfigNames(), QStringList({"Default", "MR"}));
+}
+
 class PriorManagerTest : public PriorFormsTest {
 protected:
     PriorManagerTest() {

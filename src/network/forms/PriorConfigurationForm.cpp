@@ -262,6 +262,7 @@ void TPriorConfigurationForm::btnDeleteConfigurationClick() {
     FWorkingConfig.reset();
     FillConfigurations();
     SetConfig(cbConfiguration->itemData(place).toString());
+    cbConfiguration->setFocus();
 }
 
 void TPriorConfigurationForm::done(int result) {
