@@ -244,6 +244,29 @@ TEST_F(Dialogs, CancelledSettingsBringTheOldLookBack) {
     }
 }
 
+TEST_F(Dialogs, ALanguageThatWasOnlyTriedGoesWithTheSettingsAtALogOut) {
+    {
+        TLocaleSettingsForm form;
+        form.show();
+        Choose(form, "cbLanguage", "Deutsch");
+        EXPECT_EQ(TNyLocalize::Localize("NoFinishedJobs", ""), "Noch nichts");
+    }
+    EXPECT_NE(TNyLocalize::Localize("NoFinishedJobs", ""), "Noch nichts");
+}
+
+TEST_F(Dialogs, TheLargestTextSizeLeavesTheSmallestWhileItIsTyped) {
+    TLocaleSettingsForm form;
+    form.show();
+    auto* least = Find<QSpinBox>(form, "seMinOverlay");
+    least->setValue(8);
+    auto* most = Find<QSpinBox>(form, "seMaxOverlay");
+    most->selectAll();
+    QTest::keyClicks(most, "40");
+    Click(form, "btnSaveSettings");
+    EXPECT_EQ(Info().GetLocalSettings()->OverlayMaxTextSize, 40);
+    EXPECT_EQ(Info().GetLocalSettings()->OverlayMinTextSize, 8);
+}
+
 TEST_F(Dialogs, SavedSettingsActAtOnceAndAfterARestart) {
     {
         TLocaleSettingsForm form;

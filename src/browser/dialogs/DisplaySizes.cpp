@@ -68,6 +68,8 @@ DisplaySizes::DisplaySizes(QWidget* parent)
     connect(cbPresets, &QComboBox::activated, this, &DisplaySizes::cbPresetsChange);
     connect(cbToolCursorSize, &QComboBox::currentIndexChanged, this, &DisplaySizes::PartOfPresetChanged);
     // The smallest size of texts must not exceed their largest size, else they would cover the pictures.
+    // A largest size counts once it is typed: the first digit of 40 would lower the smallest size to 4.
+    m_seMaxOverlay->setKeyboardTracking(false);
     connect(m_seMaxOverlay, &QSpinBox::valueChanged, m_seMinOverlay,
             [this](int most) { m_seMinOverlay->setMaximum(qMin(50, most)); });
     for (QSpinBox* box : findChildren<QSpinBox*>())
@@ -87,6 +89,7 @@ void DisplaySizes::Load(const TLocalSettings& settings) {
 }
 
 void DisplaySizes::Store(TLocalSettings& settings) const {
+    m_seMaxOverlay->interpretText();  // an access key stores while the field still has the cursor
     settings.GeneralFontSize = m_seGenSize->value();
     settings.ToolButtonSize = m_seButtonSize->value();
     settings.ListHeaderTextSize = m_seHeaderSize->value();

@@ -52,7 +52,6 @@ private:
     void DeleteLocalImageBoxClick();
     bool AccessIsGranted();
 
-    AppearancePreview m_preview;
     AdminTool* m_adminTool;
     std::function<void(TNyCustomForm*)> m_regenerate, m_deleteAll;
 
@@ -64,4 +63,5 @@ private:
     PathButton *lbInstallDirData, *lbImageBoxDirData, *lbDatabaseDirData, *lbCommonAppData;
     QPushButton *btnServerAdmin, *btnRegeneration, *btnDeleteImagebox;
     QStringList Messages;
+    AppearancePreview m_preview;  ///< the last member, since its end changes the window's texts
 };
