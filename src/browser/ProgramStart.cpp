@@ -150,6 +150,7 @@ void ProgramStart::SetUpLog() {
 }
 
 bool ProgramStart::ReadSettings() {
+    ReadLanguageIni(info()->GetCustomIniPath());  // for the questions of the check
     if (!TSystemCheck::Complies(*info())) return false;
     StartLog();
     info()->InitializeObject();

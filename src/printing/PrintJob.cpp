@@ -14,6 +14,7 @@
 #include "core/Logger.h"
 #include "dicom/DICOM.h"
 #include "imageview/PrinterAnswer.h"
+#include "network/forms/RequestErrors.h"
 #include "network/hosts.h"
 #include "picture/PictureFile.h"
 #include "printing/PageBitmaps.h"
@@ -197,9 +198,9 @@ void PrintJob::Send() {
             else if (node.Success())
                 RenderNext();
             else if (node.IsValueRefused())
-                emit Finished(node.LastError());
+                emit Finished(LocalizedReason(node.LastError()));
             else
-                emit SendFailed(m_page + 1, node.LastError(), node.MayBeExposed());
+                emit SendFailed(m_page + 1, LocalizedReason(node.LastError()), node.MayBeExposed());
         });
 }
 

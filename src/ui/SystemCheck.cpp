@@ -10,6 +10,7 @@
 #include "core/NyInfo.h"
 #include "platform/Module.h"
 #include "ui/MessageDialog.h"
+#include "ui/language/Language.h"
 #include "ui/language/Texts.h"
 
 namespace {
@@ -17,11 +18,6 @@ namespace {
 constexpr QSize smallestScreen(1024, 720);
 const QString toolkitVersion = QStringLiteral("4.1.0.0");
 const QString paragraph = QStringLiteral("\n\n");
-
-// A text in the user's language, read from the file itself, since it is not loaded for the windows yet.
-QString localized(const TNyInfo& info, const char* key, const char* english) {
-    return IniFile(info.GetCustomIniPath()).ReadString("Localize", key, english);
-}
 
 bool userGoesOn(const QString& text) {
     return ShowMessage(nullptr, {.text = text,
@@ -35,8 +31,8 @@ bool screenComplies(const TNyInfo& info) {
     // The screen's size in its own pixels, whatever the scaling.
     const QSize size = (QSizeF(screen->size()) * screen->devicePixelRatio()).toSize();
     if (size.width() < smallestScreen.width() || size.height() < smallestScreen.height()) {
-        const QString text = localized(
-            info, "1",
+        const QString text = TNyLocalize::Localize(
+            "1",
             "This application requires a display resolution of at least 1024 x 720 pixel.%sYour current "
             "resolution is %d x %d pixel. (If this is not your set up screen resolution, please check the "
             "system's dpi settings.)%sDo you wish to proceed anyway?");
@@ -48,25 +44,26 @@ bool screenComplies(const TNyInfo& info) {
     const bool tooFewColors = depth < 8 || depth == 15 || depth == 16;
     if (tooFewColors &&
         !IniFile(info.GetApplicationIniPath()).ReadBool("CustomSettings", "NoColorDepthCheck")) {
-        const QString text =
-            localized(info, "2",
-                      "This application requires a color depth of at least 24 bit (True Color) or a "
-                      "grayscale depth of at least 8 bit.%sDo you wish to proceed anyway?");
+        const QString text = TNyLocalize::Localize(
+            "2",
+            "This application requires a color depth of at least 24 bit (True Color) or a "
+            "grayscale depth of at least 8 bit.%sDo you wish to proceed anyway?");
         return userGoesOn(FillPlaceholders(text, {paragraph}));
     }
     return true;
 }
 
-bool dateFormatComplies(const TNyInfo& info) {
+bool dateFormatComplies() {
     QDate read;
     const QDate today = QDate::currentDate();
     if (TryParseDateText(FormatSettings().DateToStr(today), read) && read == today) return true;
-    const QString text = localized(info, "3",
-                                   "The short date format set for your computer is not supported.%sWith the "
-                                   "currently chosen date format the previous studies management will not "
-                                   "work correctly.%sPlease change the short date format in the PC settings. "
-                                   "We recommend a format that only uses numbers (no letters), e.g. "
-                                   "dd.MM.yyyy, MM/dd/yy or yyyy-MM-dd.");
+    const QString text =
+        TNyLocalize::Localize("3",
+                              "The short date format set for your computer is not supported.%sWith the "
+                              "currently chosen date format the previous studies management will not "
+                              "work correctly.%sPlease change the short date format in the PC settings. "
+                              "We recommend a format that only uses numbers (no letters), e.g. "
+                              "dd.MM.yyyy, MM/dd/yy or yyyy-MM-dd.");
     return ShowMessage(nullptr, {.text = FillPlaceholders(text, {paragraph, paragraph}),
                                  .type = QMessageBox::Warning}) == QMessageBox::Ok;
 }
@@ -90,5 +87,5 @@ bool filesComply(const TNyInfo& info) {
 }  // namespace
 
 bool TSystemCheck::Complies(const TNyInfo& info) {
-    return screenComplies(info) && dateFormatComplies(info) && filesComply(info);
+    return screenComplies(info) && dateFormatComplies() && filesComply(info);
 }

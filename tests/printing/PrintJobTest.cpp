@@ -5,9 +5,11 @@
 
 #include "PrintingInstallation.h"
 #include "picture/RenderView.h"
+#include "platform/Folders.h"
 #include "printing/PrintJob.h"
 #include "support/FreePort.h"
 #include "support/PeerPrograms.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -132,6 +134,9 @@ TEST_F(PrintJobTest, AValueThatIsRefusedIsNamedAndNothingIsPrinted) {
     PrintTarget target = Film(printer.port());
     target.film.FilmSize = "A4";
     EXPECT_TRUE(Run(target).contains("film size A4"));
+    ASSERT_TRUE(ReadLanguageIni(Folders::languages() + "Deutsch.ini"));
+    EXPECT_TRUE(Run(target).contains("Der Drucker lehnt einen Wert ab: Filmgröße A4"));
+    ForgetLanguage();
     EXPECT_TRUE(failures.isEmpty()) << "asking again is no use";
     EXPECT_EQ(Spooled(), QStringList()) << "the page names the patient";
     EXPECT_EQ(QDir(installation.path("printer")).entryList({"HG_*.dcm"}).size(), 0);
