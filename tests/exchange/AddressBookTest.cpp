@@ -79,6 +79,29 @@ TEST_F(AddressBookWindow, KeepsWhatWasEntered) {
     EXPECT_EQ(form->GetEMailAddresses().size(), 2) << "Cancel deletes nothing";
 }
 
+TEST_F(AddressBookWindow, EnterChangesTheSelectedEntryUnlessItIsSomebodyElse) {
+    struct Typed {
+        const char *name, *address;
+        QStringList left;
+    };
+    const QString anna = "\"Anna\" <a@old.example>";
+    for (const Typed& typed : {Typed{"Anna", "a@new.example", {"\"Anna\" <a@new.example>"}},
+                               {"Anna Berg", "a@old.example", {"\"Anna Berg\" <a@old.example>"}},
+                               {"Berta", "b@old.example", {anna, "\"Berta\" <b@old.example>"}}}) {
+        QFile::remove(File());
+        ASSERT_TRUE(AddressBook(File()).Save({{"Anna", "a@old.example"}}));
+        Open();
+        form->findChild<QTableView*>("MailAddrGrid")->selectRow(0);
+        Type("Edit1", typed.name);
+        Type("Edit2", typed.address);
+        QTest::keyClick(form->findChild<QLineEdit*>("Edit2"), Qt::Key_Return);
+        EXPECT_EQ(form->result(), QDialog::Accepted);
+        EXPECT_EQ(form->FAddress, typed.left.last()) << "the recipient";
+        Open();
+        EXPECT_EQ(form->GetEMailAddresses(), typed.left);
+    }
+}
+
 TEST_F(AddressBookWindow, ADamagedFileIsKept) {
     const QByteArray damaged = "{\"email addresses\": [{\"name\": \"A\", \"address\": \"a@b.example\"}, 5";
     WriteFile(File(), damaged);

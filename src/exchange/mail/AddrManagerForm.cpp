@@ -213,12 +213,14 @@ void TAddrManagerForm::Deselect() {
 
 // ---------------------------------------------------------------------------------------------- commands
 
-bool TAddrManagerForm::AddEntry() {
+bool TAddrManagerForm::AddressIsValid() {
+    if (AreValidAddresses(ReadMailAddresses(m_address->text()))) return true;
+    MessageDlgCentered(this, Messages[NotValid]);
+    return false;
+}
+
+void TAddrManagerForm::AddEntry() {
     const MailAddress entry{m_name->text(), m_address->text()};
-    if (!AreValidAddresses(ReadMailAddresses(entry.address))) {
-        MessageDlgCentered(this, Messages[NotValid]);
-        return false;
-    }
     m_entries->Add(entry);
     FAddress = FormatAddress(entry.name, entry.address);
     m_name->clear();
@@ -226,11 +228,10 @@ bool TAddrManagerForm::AddEntry() {
     Deselect();
     SetChanged(true);
     m_name->setFocus();
-    return true;
 }
 
 void TAddrManagerForm::AddAddressClick() {
-    AddEntry();
+    if (AddressIsValid()) AddEntry();
 }
 
 void TAddrManagerForm::ChangeEntryClick() {
@@ -253,7 +254,16 @@ void TAddrManagerForm::DeleteEntryClick() {
 }
 
 void TAddrManagerForm::SaveDataClick() {
-    if (btnAdd->isEnabled() && !AddEntry()) return;
+    if (btnAdd->isEnabled()) {
+        if (!AddressIsValid()) return;
+        // With another name and another address, somebody else was typed over the selected entry.
+        const int row = SelectedRow();
+        const MailAddress selected = m_entries->Entries().value(row);
+        if (row >= 0 && (selected.name == m_name->text() || selected.address == m_address->text()))
+            ChangeEntryClick();
+        else
+            AddEntry();
+    }
     if (m_isChanged && !m_book.Save(m_entries->Entries())) {
         MessageDlgCentered(this, Messages[NotSaved]);
         return;

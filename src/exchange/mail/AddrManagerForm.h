@@ -29,7 +29,8 @@ private:
     void EditChange();
     void SelectRow(int row);
     void Deselect();
-    bool AddEntry();
+    bool AddressIsValid();  ///< false after a message
+    void AddEntry();
     void AddAddressClick();
     void ChangeEntryClick();
     void DeleteEntryClick();
