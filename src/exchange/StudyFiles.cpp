@@ -58,6 +58,17 @@ TStudyInfo WithObjects(const TStudyInfo& ticked) {
     return study;
 }
 
+bool HasAnotherPatient(const TStudyInfo& ticked) {
+    const std::optional<TStudyInfo> row = Archive::Instance().Row(ticked.StudyInstanceUID);
+    return row && Compare(row->Patient(), ticked.Patient()) == PatientMatch::Another;
+}
+
+QString ChooseAgainText() {
+    return TNyLocalize::Localize("DiscStudiesGone",
+                                 "These studies have been deleted or changed since they were chosen. Please "
+                                 "choose them again:");
+}
+
 QStringList FilesOf(const TArrStudyInfo& studies) {
     QStringList files;
     for (const TStudyInfo& study : studies)

@@ -12,6 +12,11 @@ class QWidget;
 /// A ticked series that the database lacks has no objects. UI thread.
 TStudyInfo WithObjects(const TStudyInfo& ticked);
 
+/// Whether a ticked study has another patient by now than the one for whom it was ticked. Somebody can have
+/// given the images to him on another computer. A corrected spelling does not count.
+bool HasAnotherPatient(const TStudyInfo& ticked);
+QString ChooseAgainText();
+
 /// Names the studies of which the database has images that are not in `files`, each with the number of these
 /// images. Devices can send more while a disc or mail is made. UI thread.
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);

@@ -7,6 +7,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
@@ -32,6 +33,7 @@
 #include "exchange/disc/MediumContentForm.h"
 #include "exchange/disc/RobotSetupForm.h"
 #include "platform/disc/DeviceChanges.h"
+#include "ui/Desktop.h"
 #include "ui/DialogParts.h"
 #include "ui/FileDialogs.h"
 #include "ui/Lists.h"
@@ -205,6 +207,7 @@ QLayout* TBurnCDForm::MakeOptions() {
     edProjectDirectory->setObjectName("edProjectDirectory");
     edProjectDirectory->setProperty("translated", false);
     edProjectDirectory->setAccessibleName("Project folder");
+    edProjectDirectory->installEventFilter(this);
     m_chooseFolder = MakeSmallButton("SpeedButton2", "folder-open", "Select an output folder");
     connect(m_chooseFolder, &QToolButton::clicked, this, &TBurnCDForm::SelectProjectFolderClick);
     auto* row = new QHBoxLayout;
@@ -361,6 +364,15 @@ void TBurnCDForm::showEvent(QShowEvent* event) {
     InitializeDrives();
 }
 
+// Ctrl+click opens the project folder.
+bool TBurnCDForm::eventFilter(QObject* watched, QEvent* event) {
+    const QString folder = edProjectDirectory->text();
+    if (event->type() == QEvent::MouseButtonRelease &&
+        static_cast<QMouseEvent*>(event)->modifiers() == Qt::ControlModifier && QFileInfo(folder).isDir())
+        ShellOpenFile(folder);
+    return TNyCustomForm::eventFilter(watched, event);
+}
+
 // Every way to close the window ends here.
 void TBurnCDForm::done(int result) {
     if (m_isWorking) return;
@@ -507,19 +519,16 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
     QStringList gone;
     for (const TStudyInfo& ticked : m_studies->Studies()) {
         const TStudyInfo study = WithObjects(ticked);
-        if (lacksSeries(study) || imagesOf(study) < m_chosenImages.value(order.studies.size()))
-            gone << ShownName(study.PatientName) + "  " + FormatDicomDate(study.StudyDate) + "  " +
+        if (lacksSeries(study) || HasAnotherPatient(ticked) ||
+            imagesOf(study) < m_chosenImages.value(order.studies.size()))
+            gone << ShownName(ticked.PatientName) + "  " + FormatDicomDate(study.StudyDate) + "  " +
                         study.StudyDescription;
         order.studies << study;
         m_uses << Archive::Instance().Use(study.StudyInstanceUID, "burnt");
     }
     if (!gone.isEmpty()) {
         m_uses.clear();
-        return Tell(
-            TNyLocalize::Localize("DiscStudiesGone",
-                                  "These studies have been deleted or changed since they were chosen. "
-                                  "Please choose them again:"),
-            gone.join('\n'));
+        return Tell(ChooseAgainText(), gone.join('\n'));
     }
     order.withPages = m_withPages->isChecked();
     order.withViewer = m_withViewer->isChecked();

@@ -111,6 +111,22 @@ TEST_F(BurnCDFormTest, AStudyThatHasGoneIsNamedAndNothingIsBegun) {
     }
 }
 
+TEST_F(BurnCDFormTest, ImagesThatWereGivenToAnotherPatientGoOntoNoDiscOfTheFormer) {
+    TStudyInfo former = ticked[0];
+    former.PatientName = "Holm^Ida";
+    former.PatientID = "PH-0002";
+    form->NewBurnProject({former});
+    Run("btnStartBurn");
+    ASSERT_EQ(answers.Asked().size(), 1);
+    EXPECT_TRUE(answers.Details()[0].contains("Holm, Ida")) << answers.Details()[0].toStdString();
+    EXPECT_FALSE(QFile::exists(recorders.image()));
+
+    former.PatientID = ticked[0].PatientID;
+    form->NewBurnProject({former});
+    Run("btnStartBurn");
+    EXPECT_TRUE(QFile::exists(recorders.image())) << "only the name was corrected";
+}
+
 TEST_F(BurnCDFormTest, OneDamagedImageDoesNotKeepTheOthersOffTheDisc) {
     const QString image = WithObjects(ticked[0]).Series[0].Images[1].ImgFilename;
     ASSERT_TRUE(QFile::resize(image, QFileInfo(image).size() - 100));
