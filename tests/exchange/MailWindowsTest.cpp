@@ -314,6 +314,39 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     EXPECT_EQ(peer.mails().size(), 1);
 }
 
+TEST_F(MailWindows, ImagesThatWereGivenToAnotherPatientDoNotLeaveAsTheFormersOnes) {
+    TStudyInfo study = Import(1);
+    study.PatientName = "Holm^Ida";
+    study.PatientID = "PH-0002";
+    Write(study);
+    PreparedAnswers answers;
+    send->findChild<QPushButton*>("Button1")->click();
+    ASSERT_TRUE(until([&] { return !answers.Asked().isEmpty(); }));
+    EXPECT_EQ(answers.Asked()[0], "The mail could not be made. Nothing was sent.");
+    EXPECT_TRUE(answers.Details()[0].contains("Please choose them again:\nHolm, Ida"))
+        << answers.Details()[0].toStdString();
+    EXPECT_TRUE(peer.mails().isEmpty());
+}
+
+TEST_F(MailWindows, TheMailProgramGetsNoEmptyTexts) {
+    const QString program = installation.path("xdg-email");
+    WriteFile(program, QByteArray("#!/bin/sh\nfor text; do [ -n \"$text\" ] || exit 1; done\n"));
+    ASSERT_TRUE(QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner));
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", QFile::encodeName(QFileInfo(program).path()) + ':' + path);
+    Info().GetMailSettings()->UseInternalMailClient = false;
+    Write(Import(1));
+    send->findChild<QLineEdit*>("Edit1")->clear();
+    send->findChild<QPlainTextEdit*>("Memo1")->clear();
+    PreparedAnswers answers;
+    QTest::keyClick(send.get(), Qt::Key_Escape);
+    ASSERT_TRUE(send->isVisible()) << "a key throws no letter away";
+    send->findChild<QPushButton*>("Button1")->click();
+    EXPECT_TRUE(until([&] { return !send->isVisible() || !answers.Asked().isEmpty(); }));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Details().join('\n').toStdString();
+    qputenv("PATH", path);
+}
+
 TEST_F(MailWindows, EveryStudyThatIsMissingIsNamedOnce) {
     const TStudyInfo here = Import(1), ida = Import(1, "Holm^Ida"), ole = Import(1, "Berg^Ole");
     TStudyInfo away = Import(1, "Lund^Eva");

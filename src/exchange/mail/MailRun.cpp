@@ -84,7 +84,11 @@ MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringLis
     MailPart part{0, int(mails.size()), NewMailId()};
     for (const QStringList& files : mails) {
         ++part.number;
-        QStringList arguments{"--utf8", "--subject", SubjectOf(part, order.subject), "--body", order.text};
+        QStringList arguments{"--utf8"};
+        // xdg-email refuses empty texts.
+        if (const QString subject = SubjectOf(part, order.subject); !subject.isEmpty())
+            arguments << "--subject" << subject;
+        if (!order.text.isEmpty()) arguments << "--body" << order.text;
         for (const QString& file : files) arguments << "--attach" << file;
         for (const MailAddress& to : order.to) arguments << to.address;
         const int code = QProcess::execute("xdg-email", arguments);
@@ -186,8 +190,10 @@ void MailRun::RetrieveEnded(const TDCMNetThrdClass& job) {
 void MailRun::Prepare() {
     emit Progress(Preparing, -1);
     TArrStudyInfo studies;
+    QStringList changed;
     for (const TStudyInfo& ticked : m_order.studies) {
         if (m_refused.contains(ticked.StudyInstanceUID)) continue;
+        if (HasAnotherPatient(ticked)) changed << nameOf(ticked);
         const TStudyInfo study = WithObjects(ticked);
         const bool isEmpty = std::all_of(study.Series.begin(), study.Series.end(),
                                          [](const TSeriesInfo& series) { return series.Images.isEmpty(); });
@@ -196,6 +202,8 @@ void MailRun::Prepare() {
             if (!isEmpty && series.Images.isEmpty()) m_notRetrieved << nameOf(ticked) + ", " + series.SerDesc;
         studies << study;
     }
+    if (!changed.isEmpty())
+        return emit Finished({MailResult::File}, ChooseAgainText() + '\n' + changed.join('\n'));
     m_files = FilesOf(studies);
     struct Outcome {
         std::shared_ptr<Folder> folder;

@@ -56,6 +56,7 @@ bool isEncrypted(const TMailSettings& settings) {
 
 TSendMailForm::TSendMailForm(QWidget* AOwner) : TNyCustomForm(AOwner) {
     setWindowTitle("Send email");
+    SetCloseOnEscape(false);  // a letter is not thrown away by a key
     auto* content = new QHBoxLayout;
     content->setSpacing(32);
     content->addLayout(MakeLetter(), 1);
@@ -222,7 +223,8 @@ void TSendMailForm::UpdateLanguage() {
          "existing data protection laws. Do you wish to send the email(s) anyway?",
          "WARNING: The selected data cannot be encrypted or anonymized as JPEG / non-DICOM objects. "
          "Therefore, it cannot be sent safely. The unprotected sending of patient-related data may violate "
-         "existing data protection laws. Do you wish to send the email(s) anyway?",
+         "existing data protection laws. Of each film only the first image is sent. Do you wish to send the "
+         "email(s) anyway?",
          "Preparing", "Sending", "Downloading", "Sending to %s failed", "Yes", "No"});
     UpdateAttachmentInfo();
 }
