@@ -69,6 +69,21 @@ private:
     const QRegularExpression m_all;
 };
 
+// The view selects the whole text of a value that it opens, so that typing replaces it. A name is corrected
+// from its end.
+class NameField : public QLineEdit {
+public:
+    using QLineEdit::QLineEdit;
+
+protected:
+    void focusInEvent(QFocusEvent* event) override {
+        QLineEdit::focusInEvent(event);
+        // After a menu or a look into another window the selection stays.
+        if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
+            end(false);
+    }
+};
+
 class AttributeDelegate : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
@@ -77,7 +92,7 @@ public:
                           const QModelIndex& index) const override {
         const auto kind = AttributeRule(index.data(Qt::UserRole).toInt());
         const Rule rule = ruleOf(kind);
-        auto* edit = new QLineEdit(parent);
+        auto* edit = kind == AttributeRule::FreeText ? new NameField(parent) : new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
         // The limit counts for typed texts. A longer stored text is not cut.
@@ -87,11 +102,6 @@ public:
         PasteWhatFits(edit);
         // Qt does not count a letter that the validator has made a capital as a change by the user.
         connect(edit, &QLineEdit::textEdited, edit, [edit] { edit->setModified(true); });
-        // When editing begins, the view selects the whole text. This suits a date. Other texts are corrected
-        // from the end.
-        if (kind != AttributeRule::Date)
-            QMetaObject::invokeMethod(
-                edit, [edit] { edit->end(false); }, Qt::QueuedConnection);
         return edit;
     }
 
@@ -115,6 +125,20 @@ public:
         painter->setPen(StyleColors::Current().Muted);
         painter->drawText(option.rect.adjusted(0, 0, -6, 0), Qt::AlignRight | Qt::AlignVCenter, tag);
         painter->restore();
+    }
+
+protected:
+    bool eventFilter(QObject* edit, QEvent* event) override {
+        // The value stays open during a look into another program, from which the user can copy it.
+        if (event->type() == QEvent::FocusOut &&
+            static_cast<QFocusEvent*>(event)->reason() == Qt::ActiveWindowFocusReason)
+            return false;
+        // The table gets the keys that lead to another value.
+        constexpr int leading[] = {Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Return, Qt::Key_Enter};
+        if (event->type() == QEvent::KeyPress &&
+            std::count(std::begin(leading), std::end(leading), static_cast<QKeyEvent*>(event)->key()))
+            return false;
+        return QStyledItemDelegate::eventFilter(edit, event);
     }
 };
 
@@ -241,6 +265,13 @@ void AttributeTable::SetNeighbours(AttributeTable* above, AttributeTable* below)
     m_below = below;
 }
 
+void AttributeTable::Open(int row) {
+    const QModelIndex value = model()->index(row, 1);
+    setFocus();
+    setCurrentIndex(value);
+    edit(value, AllEditTriggers, nullptr);
+}
+
 void AttributeTable::HideEmpty() {
     for (int row = 0; row < model()->rowCount(); ++row)
         setRowHidden(row, model()->index(row, 1).data(Qt::EditRole).toString().isEmpty());
@@ -254,10 +285,36 @@ QSize AttributeTable::sizeHint() const {
 
 void AttributeTable::keyPressEvent(QKeyEvent* event) {
     const int row = currentIndex().row();
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        const auto* edit = static_cast<QLineEdit*>(indexWidget(currentIndex()));
+        if (!edit || !edit->isModified() || !focusNextPrevChild(true)) event->ignore();
+        return;
+    }
     AttributeTable* next = nullptr;
     if (event->key() == Qt::Key_Down && row == model()->rowCount() - 1) next = m_below;
     if (event->key() == Qt::Key_Up && row == 0) next = m_above;
-    if (!next) return QTableView::keyPressEvent(event);
-    next->setFocus();
-    next->setCurrentIndex(next->model()->index(next == m_below ? 0 : next->model()->rowCount() - 1, 1));
+    if (!next || !next->isVisible()) return QTableView::keyPressEvent(event);
+    next->Open(next == m_below ? 0 : next->model()->rowCount() - 1);
+}
+
+bool AttributeTable::focusNextPrevChild(bool next) {
+    const int row = currentIndex().row() + (next ? 1 : -1);
+    if (model()->index(row, 1).flags() & Qt::ItemIsEditable) {
+        Open(row);
+        return true;
+    }
+    setFocus();  // an open value would lead back to its table
+    return QTableView::focusNextPrevChild(next);
+}
+
+void AttributeTable::focusInEvent(QFocusEvent* event) {
+    QTableView::focusInEvent(event);
+    if (event->reason() == Qt::TabFocusReason) Open(0);
+    if (event->reason() == Qt::BacktabFocusReason) Open(model()->rowCount() - 1);
+}
+
+// A click on a name leads to its value.
+void AttributeTable::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
+    QTableView::currentChanged(current, previous);
+    if (current.column() == 0) setCurrentIndex(current.siblingAtColumn(1));
 }

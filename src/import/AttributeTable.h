@@ -60,20 +60,25 @@ private:
     bool m_readOnly = false;
 };
 
-/// Shows all attributes without scrolling, and edits them. At the first and last row, arrow keys lead on into
-/// the neighbour tables.
+/// Shows all attributes without scrolling, and edits them. Tab, Shift+Tab and, after typing, Enter lead from
+/// value to value. At the first and last row, these and the arrow keys lead on into the neighbour tables.
 class AttributeTable : public QTableView {
     Q_OBJECT
 public:
     explicit AttributeTable(AttributeModel* model, QWidget* parent = nullptr);
 
     void SetNeighbours(AttributeTable* above, AttributeTable* below);
+    /// Opens the value for typing.
+    void Open(int row);
     void HideEmpty();
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
 
 private:
     AttributeTable *m_above = nullptr, *m_below = nullptr;

@@ -360,8 +360,7 @@ void TModifyDcmForm::showEvent(QShowEvent* event) {
     TNyCustomForm::showEvent(event);
     if (m_isWorking) return;  // GiveTo uses the window only to show the progress
     if (IsMerge()) return btnAccept->setFocus();
-    ModifyGridStudy->setFocus();
-    ModifyGridStudy->setCurrentIndex(m_studyValues->index(0, 1));
+    ModifyGridStudy->Open(0);
 }
 
 void TModifyDcmForm::ShowConversion() {
@@ -499,7 +498,9 @@ void TModifyDcmForm::TakeSplitBack() {
 }
 
 void TModifyDcmForm::btnAcceptClick() {
-    setFocus();  // so that an open field hands over its text
+    setFocus();
+    for (AttributeTable* table : {ModifyGridStudy, ModifyGridSeries})
+        table->setCurrentIndex({});  // an open field hands over its text
     if (!DatesAreValid() || !FillMandatoryValues()) return;
     const auto changed = [this](TTagArray tag) {
         for (const Attribute& row : m_studyValues->Rows())
@@ -540,10 +541,7 @@ bool TModifyDcmForm::DatesAreValid() {
                                    " (" + FormatDicomDate(DateToDicomDate(QDate::currentDate())) + ')',
                            .type = QMessageBox::Warning});
         // Opens the wrong field, so that typing corrects it.
-        const QModelIndex field = table->model()->index(int(wrong - rows.begin()), 1);
-        table->setFocus();
-        table->setCurrentIndex(field);
-        table->edit(field);
+        table->Open(int(wrong - rows.begin()));
         return false;
     }
     return true;

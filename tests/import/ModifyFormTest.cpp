@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
@@ -111,8 +113,6 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
                 QTest::qWait(1);  // the former field closes
                 auto* field = table->findChild<QLineEdit*>();
                 ASSERT_TRUE(field);
-                const bool isDate = tag == Tag::StudyDate;  // typed digits replace the old date
-                if (!text.isEmpty() && !isDate) field->selectAll();
                 QTest::keyClicks(field, text);
             }
             table->setCurrentIndex(values.index(0, 1));
@@ -146,6 +146,78 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
             for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
                 EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName), order.PatientName);
+    }
+    Workers().waitForDone();
+    FreeAllSingletons();
+}
+
+TEST(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
+    const TestInstallation folder;
+    ASSERT_TRUE(Installation::prepare(nullptr));
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    ASSERT_EQ(Archive::Instance().Open(), QString());
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
+    {
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        form.LoadSeries(Archive::Instance().SeriesOf(phantom.studyUid));
+        form.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+        const auto press = [](int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), modifiers);
+        };
+        const auto type = [&](const QString& text, int key) {
+            QTest::keyClicks(QApplication::focusWidget(), text);
+            press(key);
+        };
+        const auto value = [&](const char* table, TTagArray tag) {
+            return static_cast<AttributeModel*>(form.findChild<AttributeTable*>(table)->model())
+                ->Value(tag)
+                .toStdString();
+        };
+        type("-Maria", Qt::Key_Tab);  // corrects the name
+        type("4711", Qt::Key_Return);
+        {  // a number is copied from another window
+            QWidget other;
+            other.show();
+            other.activateWindow();
+            ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+            QGuiApplication::clipboard()->setText("4712");
+        }
+        form.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+        press(Qt::Key_V, Qt::ControlModifier);
+        press(Qt::Key_Tab);
+        type("B-2", Qt::Key_Backtab);
+        press(Qt::Key_Tab);
+        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientName), "Phantom^Anna-Maria");
+        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientID), "4711");
+        EXPECT_EQ(value("ModifyGridStudy", Tag::OtherPatientIDs), "4712");
+        EXPECT_EQ(value("ModifyGridStudy", Tag::AccessionNumber), "B-2");
+
+        press(Qt::Key_Escape);  // a closed value, too, leads on to the next one
+        press(Qt::Key_Tab);
+        type("31.12.1960", Qt::Key_Return);
+        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "31 Dec 1960");
+
+        // From the last value of the study Tab leads to the first one of the series, and back.
+        const auto* study = form.findChild<AttributeTable*>("ModifyGridStudy");
+        while (study->currentIndex().row() < study->model()->rowCount() - 1) press(Qt::Key_Tab);
+        press(Qt::Key_Tab);
+        type("mr", Qt::Key_Backtab);
+        EXPECT_EQ(value("ModifyGridSeries", Tag::Modality), "MR");
+        EXPECT_TRUE(study->isAncestorOf(QApplication::focusWidget()));
+
+        PreparedAnswers answers;
+        answers.Press(QMessageBox::Yes);  // the series becomes a study of its own
+        press(Qt::Key_Return);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+        const TStudyInfo stored = *Archive::Instance().Row(form.ModifiedStudies().value(0));
+        EXPECT_EQ(stored.PatientID, "4711");
+        EXPECT_EQ(stored.AccessionNumber, "B-2");
+        EXPECT_EQ(stored.Modalities, "MR");
     }
     Workers().waitForDone();
     FreeAllSingletons();
