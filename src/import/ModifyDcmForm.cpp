@@ -380,7 +380,7 @@ void TModifyDcmForm::btnWorkListClick() {
 
 void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
     const TWorklistSettings& wanted = GetInfo()->GetDicomSettings()->Worklist;
-    const std::pair<TTagArray, QString> values[] = {
+    std::pair<TTagArray, QString> values[] = {
         {Tag::PatientName, wanted.QueryPatName ? entry.PatientName : QString()},
         {Tag::PatientID, wanted.QueryPatID ? entry.PatientID : QString()},
         {Tag::AccessionNumber, wanted.QueryAccNo ? entry.AccessionNumber : QString()},
@@ -391,12 +391,22 @@ void TModifyDcmForm::TakeOrder(const TStudyInfo& entry) {
         {Tag::ReferringPhysiciansName, wanted.QueryRefPhys ? entry.PhysiciansName : QString()},
         {Tag::StudyInstanceUID, wanted.QueryStudyUID ? entry.StudyInstanceUID : QString()}};
     const PatientKey patient{values[1].second, values[0].second};
-
     const QList<Attribute> rows = m_studyValues->Rows();
+
+    // The number, date, description and UID of an order belong to its examination. A study of another day
+    // gets only the patient from it, and keeps all the rest when it was this patient's before.
+    const QString day = FormatDicomDate(entry.StudyDate), studyDay = m_studyValues->Value(Tag::StudyDate);
+    const bool isOfAnotherDay = !day.isEmpty() && !studyDay.isEmpty() && day != studyDay;
+    for (auto& [tag, text] : values)
+        if (isOfAnotherDay && !contains(identity, tag)) text.clear();
+    const bool keepsRest =
+        isOfAnotherDay && Compare({entry.PatientName, entry.PatientID, entry.BirthDay().value_or(QDate())},
+                                  patientOf(rows, &Attribute::stored)) != PatientMatch::Another;
+
     QStringList texts;
     QSet<int> personal;
     for (const Attribute& row : rows) {
-        if (contains(ofPatient, row.tag)) personal << int(texts.size());
+        if (contains(ofPatient, row.tag) && !keepsRest) personal << int(texts.size());
         texts << row.value;
     }
     if (!m_orders) {

@@ -38,6 +38,7 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
     TWorklistSettings& worklist = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist;
     worklist.QueryPatName = worklist.QueryPatID = worklist.QueryAccNo = worklist.QueryRefPhys = true;
     worklist.QueryStudyDescr = worklist.QueryStudyUID = worklist.QueryPatBD = true;
+    worklist.QueryPatSex = worklist.QueryStudyDate = true;
     {
         TModifyDcmForm form;
         form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
@@ -80,6 +81,36 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
         form.findChild<QPushButton*>("btnAccept")->click();
         EXPECT_TRUE(answers.Asked().value(0).contains("Berg, Ole"));
         EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientID, phantom.patientId);
+    }
+    {
+        // An older study that the patient brings has another hospital's ID.
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        const auto& values =
+            *static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model());
+        const auto changed = [&] {
+            QStringList names;
+            for (const Attribute& row : values.Rows())
+                if (row.IsChanged()) names << row.name;
+            return names.join(", ").toStdString();
+        };
+        TStudyInfo order;
+        order.PatientName = phantom.patientName;
+        order.PatientID = "4711";
+        order.PatientBD = phantom.birthDate;
+        order.PatientSex = phantom.sex;
+        order.StudyDate = "20270102";
+        order.StudyDescription = "Knee";
+        order.StudyInstanceUID = "1.2.3";
+        order.PhysiciansName = "House";
+        order.AccessionNumber = "A2";
+        form.TakeOrder(order);
+        EXPECT_EQ(changed(), "Patient ID");
+        order.StudyDate = phantom.studyDate;
+        form.TakeOrder(order);
+        EXPECT_EQ(changed(),
+                  "Patient ID, Accession number, Study description, Referring physician's name, Study "
+                  "instance UID");
     }
     Workers().waitForDone();
     FreeAllSingletons();
