@@ -80,7 +80,7 @@ void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     }
 }
 
-// The attributes that say whose the images are. All objects get them as they are shown, changed or not.
+// The attributes that say whose the images are. When one is written, all are, as they are shown.
 constexpr TTagArray identity[] = {Tag::PatientName, Tag::PatientID, Tag::PatientsBirthDate, Tag::PatientsSex};
 
 template <class Tags>
@@ -282,20 +282,19 @@ void TModifyDcmForm::LookForDifferences() {
         this, [files] { return patientsIn(files); },
         [this, look = ++m_looks](const auto& outcome) {
             if (look != m_looks) return;
-            const QStringList patients = outcome.ValueOr();
-            m_differences = patients.size() > 1 ? patients : QStringList();
+            m_patients = outcome.ValueOr();
             ShowNote();
         });
 }
 
 void TModifyDcmForm::ShowNote() {
     QStringList lines;
-    if (!m_differences.isEmpty() && !IsMerge())
+    if (m_patients.size() > 1 && !IsMerge())
         lines << TNyLocalize::Localize(
                      "ModifyDifferences",
                      "The images do not all name the same patient. All of them get the values "
                      "shown here.") +
-                     '\n' + m_differences.mid(0, 4).join('\n');
+                     '\n' + m_patients.mid(0, 4).join('\n');
     if (m_isAnonymous)
         lines << TNyLocalize::Localize(
             "ModifyAnonymous",
@@ -646,10 +645,15 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     const QList<Attribute>& shown = m_studyValues->Rows();
     const bool isForAnother = Compare(patientOf(shown, &Attribute::value),
                                       patientOf(shown, &Attribute::stored)) == PatientMatch::Another;
+    // The device can correct the patient while the window is open. A new description alone leaves that as it
+    // is.
+    const bool givesPatient = m_patients.size() != 1 || order.newStudyUid != order.studyUid ||
+                              std::any_of(shown.begin(), shown.end(), [](const Attribute& row) {
+                                  return contains(identity, row.tag) && row.IsChanged();
+                              });
     const auto isWritten = [&](const Attribute& row) {
-        return row.IsChanged() ||
-               ((contains(identity, row.tag) || (isForAnother && contains(ofPatient, row.tag))) &&
-                !row.value.isEmpty());
+        return row.IsChanged() || (!row.value.isEmpty() && ((givesPatient && contains(identity, row.tag)) ||
+                                                            (isForAnother && contains(ofPatient, row.tag))));
     };
     const auto take = [&](const AttributeModel& values) {
         for (const Attribute& row : values.Rows())

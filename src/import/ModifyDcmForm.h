@@ -92,7 +92,7 @@ private:
     PatientKey m_takenFor;                ///< the patient of the last order
     QString m_takenStudy, m_takenNumber;  ///< study UID and accession number of the last order
     QString m_splitUid;                   ///< new study UID for series that are to leave the study
-    QStringList m_differences;            ///< the patients in the objects, when there are several
+    QStringList m_patients;               ///< the patients in the objects; empty until these are read
     QSet<QString> m_documents;            ///< files to delete, since they can name the patient
     bool m_isAnonymous = false, m_keepsDocuments = false, m_splits = false, m_isWorking = false;
 };

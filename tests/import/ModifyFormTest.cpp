@@ -12,6 +12,7 @@
 #include "core/Workers.h"
 #include "database/Archive.h"
 #include "database/ImportFileToDatabase.h"
+#include "database/Registration.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
 #include "dicom/Uids.h"
@@ -250,6 +251,48 @@ TEST(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
         EXPECT_EQ(stored.AccessionNumber, "B-2");
         EXPECT_EQ(stored.Modalities, "MR");
     }
+    Workers().waitForDone();
+    FreeAllSingletons();
+}
+
+TEST(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
+    const TestInstallation folder;
+    ASSERT_TRUE(Installation::prepare(nullptr));
+    TConfig::GetInstance()->GetInfo()->InitializeObject();
+    ASSERT_EQ(Archive::Instance().Open(), QString());
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 2;
+    const auto send = [&](const QString& patient, int images) {
+        phantom.patientName = patient;
+        const PlacingOptions ofDevice{Archive::Instance().Box().folder(), false, false, {phantom.studyUid}};
+        for (const QString& file : phantom.write(folder.path("sent")).mid(0, images)) {
+            const auto placed = PlaceFile(file, ofDevice);
+            ASSERT_TRUE(placed && EnterRows(*placed));
+        }
+    };
+    // Changes the description while the device sends images again. Returns the names in the images.
+    const auto describe = [&](const QString& patient, int images) {
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+        Workers().waitForDone();
+        QCoreApplication::sendPostedEvents();  // the form learns whom the images name
+        send(patient, images);
+        static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model())
+            ->SetValue(Tag::StudyDescription, "Knee");
+        form.findChild<QPushButton*>("btnAccept")->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+        std::string names;
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, phantom.seriesUid)) {
+            const TdcmHdrObj header(image.ImgFilename);
+            EXPECT_EQ(header.ReadTagValue(Tag::StudyDescription), "Knee");
+            names += header.ReadTagValue(Tag::PatientName).toStdString() + ' ';
+        }
+        return names;
+    };
+    send("Emergency^7", 2);
+    EXPECT_EQ(describe("Berg^Ole", 2), "Berg^Ole Berg^Ole ");
+    send("Berg^Olaf", 1);
+    EXPECT_EQ(describe("Berg^Olaf", 0), "Berg^Olaf Berg^Olaf ") << "all images get one patient";
     Workers().waitForDone();
     FreeAllSingletons();
 }
