@@ -40,6 +40,15 @@ TEST(GDTFileParser, KnowsTheCharacterSetsOfPracticeSystems) {
         {"01092063\r\n0153101M\xFCller\r\n", "Müller"},
         {"0153101M\xFCller\r\n", "Müller"},
         {"0153101M\xC3\xBCller\r\n", "Müller"},
+        // Without a named character set, the umlauts of code page 437 tell it.
+        {"0153101M\x81ller\r\n", "Müller"},
+        {"0153101J\x94rgens\r\n", "Jörgens"},
+        {"0153101J\x84ger\r\n", "Jäger"},
+        {"0153101\x99zdemir\r\n", "Özdemir"},
+        {"0153101Wei\xE1\r\n0163106K\x94ln\r\n", "Weiß"},
+        // These are quotation marks.
+        {"0153101M\xFCller \x84Hansi\x94\r\n", "Müller „Hansi”"},
+        {"0153101M\xFCller\r\n0226220a\x84Knie\x94links\r\n", "Müller"},
     };
     for (const auto& [content, name] : cases) EXPECT_EQ(parsed(content).PatientName, name) << content;
 }

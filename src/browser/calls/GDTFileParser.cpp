@@ -1,9 +1,11 @@
 #include "browser/calls/GDTFileParser.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QSemaphore>
 #include <QStringDecoder>
 #include <QTimer>
+#include <algorithm>
 #include <thread>
 
 #include "core/Texts.h"
@@ -24,6 +26,16 @@ QList<Line> linesOf(const QString& text) {
     return lines;
 }
 
+// Whether the patient's name or address was read as Windows-1252 but is in code page 437: "J”rg" for "Jörg".
+// In other fields such characters are quotation marks.
+bool hasUmlautsOf437(const QString& text) {
+    const QRegularExpression umlaut(R"(\p{L}[„”]\p{L}|™\p{L}|\x{81})");
+    const QList<Line> lines = linesOf(text);
+    return std::any_of(lines.begin(), lines.end(), [&](const Line& line) {
+        return line.field.startsWith("310") && line.content.contains(umlaut);
+    });
+}
+
 // The file as text. Its character set is named by a field, or else guessed from the bytes.
 QString decoded(const QByteArray& bytes) {
     constexpr QLatin1String characterSetField("9206");
@@ -32,7 +44,9 @@ QString decoded(const QByteArray& bytes) {
         QStringDecoder decoder(line.content == "2" ? "IBM437" : "windows-1252");
         if ((line.content == "2" || line.content == "3") && decoder.isValid()) return decoder(bytes);
     }
-    return DecodeFileText(bytes);
+    const QString text = DecodeFileText(bytes);
+    QStringDecoder of437("IBM437");
+    return of437.isValid() && hasUmlautsOf437(text) ? of437(bytes) : text;
 }
 
 // Turns ddmmyyyy into yyyymmdd.
