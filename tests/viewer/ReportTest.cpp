@@ -473,6 +473,29 @@ TEST_F(Reports, TabGoesFromTextToText) {
     EXPECT_EQ(order, QStringList({"memTec", "memObservation", "memConclusion", "cbObserver"}));
 }
 
+// "Approve" asks for the verifier. Whoever ends the name with Enter has approved nothing yet.
+TEST_F(Reports, EnterInAFieldStoresNoDraft) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("lung");
+    Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
+    Writer()->findChild<QPushButton*>("btnApprove")->click();
+    auto* verifier = Writer()->findChild<QWidget*>("cbVerPhysician");
+    ASSERT_TRUE(Until([&] { return verifier->hasFocus(); }));
+    QTest::keyClicks(verifier, "Berg, Thomas");
+    const auto* save = Writer()->findChild<QPushButton*>("btnSaveClose");
+    for (const char* name :
+         {"cbVerPhysician", "cbObserver", "cbInstitution", "seFontSize", "chkComplete", "MacroTree"})
+        for (const Qt::Key enter : {Qt::Key_Return, Qt::Key_Enter}) {
+            auto* field = Writer()->findChild<QWidget*>(name);
+            field->setFocus();
+            QTest::keyClick(field, enter);
+            ASSERT_TRUE(save->isEnabled()) << name << ": the report is being stored";
+        }
+    ASSERT_TRUE(Save("btnApprove"));
+    EXPECT_EQ(Parts().created.Files().size(), 1) << "no draft is offered to the archive";
+}
+
 TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
     Open({Study("Holm^Ida", {"A"})});
     Begin();

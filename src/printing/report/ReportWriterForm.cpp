@@ -296,6 +296,7 @@ QLayout* TReportWriterForm::MakeStatus() {
     btnApprove->setToolTip(
         text("ReportApproveHint", "Locks the report and sends it to the archive (Ctrl+Enter)"));
     btnSaveClose = buttons->AddMainButton("btnSaveClose", "Save && Close");
+    btnSaveClose->setDefault(false);  // Enter ends a name or a size, and saves nothing
     connect(btnApprove, &QPushButton::clicked, this, &TReportWriterForm::btnApproveClick);
     connect(btnSaveClose, &QPushButton::clicked, this, &TReportWriterForm::btnSaveCloseClick);
     auto* row = new QHBoxLayout;
@@ -683,8 +684,6 @@ void TReportWriterForm::btnPrintClick() {
 void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
-    // Enter has inserted a module, and saves nothing
-    if (isEnter && focusWidget() == m_modules->Tree()) return;
     if (event->key() == Qt::Key_Escape) return void(close());
     TNyForm::keyPressEvent(event);
 }
