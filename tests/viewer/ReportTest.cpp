@@ -510,7 +510,7 @@ TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
     Text()->moveCursor(QTextCursor::End);
     QTest::keyClick(modules, Qt::Key_Return);
     EXPECT_EQ(Text()->toPlainText(), "Lungs: clear.");
-    EXPECT_TRUE(modules->hasFocus()) << "saving would ask for the observer";
+    EXPECT_TRUE(Text()->hasFocus()) << "saving would ask for the observer";
     QTest::keyClicks(Text(), " No lesion");
     QTest::keyClick(modules, Qt::Key_Return);
     for (const char* left : {"Lungs: clear. No lesion", "Lungs: clear. No", "Lungs: clear.", "Lungs: "}) {
@@ -532,6 +532,39 @@ TEST_F(Reports, EnterInsertsATextModuleAndSavesNothing) {
         QTest::keyClick(modules, Qt::Key_Return);
         EXPECT_EQ(Text()->toPlainText(), whole);
     }
+}
+
+TEST_F(Reports, TheMouseLeavesTheCursorInTheText) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    auto* modules = Writer()->findChild<QTreeView*>("MacroTree");
+    auto* model = qobject_cast<MacroTree*>(modules->model());
+    model->appendRow(MacroTree::MakeNode("clear", "clear."));
+    const auto type = [](const QString& text) { QTest::keyClicks(QApplication::focusWidget(), text); };
+    const auto switchOver = [] {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_M, Qt::ControlModifier);
+    };
+    Text()->setFocus();
+    ASSERT_TRUE(Until([&] { return Text()->hasFocus(); }));
+    type("Lungs:");
+    DoubleClick(modules->viewport(), modules->visualRect(model->index(0, 0)).center());
+    type(" Old scar.");
+    for (const char* name : {"chkComplete", "chkVerified"}) {
+        auto* box = Writer()->findChild<QCheckBox*>(name);
+        QTest::mouseClick(box, Qt::LeftButton);
+        type(" No");
+        EXPECT_TRUE(box->isChecked()) << name << ": a blank has changed it";
+    }
+    EXPECT_EQ(Text()->toPlainText(), "Lungs: clear. Old scar. No No");
+
+    switchOver();
+    EXPECT_TRUE(modules->hasFocus());
+    Writer()->findChild<TFoldPanel*>("pnObservation")->Collaps();
+    switchOver();
+    EXPECT_TRUE(Text()->hasFocus()) << "a folded text unfolds";
+    Writer()->findChild<TFoldPanel*>("pnMacros")->Collaps();
+    switchOver();
+    EXPECT_TRUE(modules->hasFocus());
 }
 
 TEST_F(Reports, ACategoryOfTextModulesIsNotDeletedByOneClick) {

@@ -8,7 +8,9 @@
 void ReportEdit::InsertModule(QString module) {
     const auto ends = [](QChar c) { return c.isLetterOrNumber() || QStringLiteral(".,;:!?)%").contains(c); };
     const auto begins = [](QChar c) { return c.isLetterOrNumber() || c == '('; };
-    if (module.isEmpty() || isReadOnly()) return;
+    if (isReadOnly()) return;
+    TakeCursor();
+    if (module.isEmpty()) return;
     const QTextCursor caret = textCursor();
     const auto letter = [&](int position) { return document()->characterAt(position); };
     if (ends(letter(caret.selectionStart() - 1)) && begins(module.front())) module.prepend(' ');
@@ -17,12 +19,16 @@ void ReportEdit::InsertModule(QString module) {
     insertPlainText(module);
 }
 
-// Unfolds the text when a typed key reaches it while it is folded away. The viewer passes such keys on to the
-// report.
+void ReportEdit::TakeCursor() {
+    for (QWidget* part = this; part && !isVisible(); part = part->parentWidget())
+        if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
+    setFocus();
+}
+
+// A typed key can reach the text while it is folded away, since the viewer passes keys on to the report.
 bool ReportEdit::event(QEvent* event) {
     const bool isTyped = event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
-    for (QWidget* part = this; isTyped && part && !isVisible(); part = part->parentWidget())
-        if (auto* panel = qobject_cast<TFoldPanel*>(part)) panel->Expand();
+    if (isTyped && !isVisible()) TakeCursor();
     return TTextEdit::event(event);
 }
 
@@ -36,5 +42,4 @@ void ReportEdit::dropEvent(QDropEvent* event) {
     QDropEvent end(event->position(), event->possibleActions(), &nothing, event->buttons(),
                    event->modifiers());
     TTextEdit::dropEvent(&end);
-    setFocus();
 }

@@ -208,6 +208,14 @@ void TReportWriterForm::OrderKeys() {
     for (qsizetype i = 1; i < order.size(); ++i) setTabOrder(order[i - 1], order[i]);
 }
 
+// Leads from a text to the modules, and back. Tab would pass the other texts, and the last one would get the
+// module.
+void TReportWriterForm::SwitchToModules() {
+    if (m_modules->Tree()->hasFocus()) return m_lastText->TakeCursor();
+    m_modules->Expand();
+    m_modules->Tree()->setFocus();
+}
+
 void TReportWriterForm::UpdateLanguage() {
     TNyForm::UpdateLanguage();
     for (size_t i = 0; i < m_panels.size(); ++i)
@@ -289,8 +297,10 @@ QLayout* TReportWriterForm::MakeStatus() {
     chkComplete->setObjectName("chkComplete");
     chkVerified = new QCheckBox("Verified");
     chkVerified->setObjectName("chkVerified");
-    for (QCheckBox* box : {chkComplete, chkVerified})
+    for (QCheckBox* box : {chkComplete, chkVerified}) {
+        box->setFocusPolicy(Qt::TabFocus);  // a click leaves the cursor in the text
         connect(box, &QCheckBox::toggled, this, &TReportWriterForm::ContentChanged);
+    }
     auto* buttons = new TButtonRow;
     btnApprove = buttons->AddButton("btnApprove", "Approve");
     btnApprove->setToolTip(
@@ -684,6 +694,7 @@ void TReportWriterForm::btnPrintClick() {
 void TReportWriterForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && event->modifiers() & Qt::ControlModifier) return btnApproveClick();
+    if (event->key() == Qt::Key_M && event->modifiers() == Qt::ControlModifier) return SwitchToModules();
     if (event->key() == Qt::Key_Escape) return void(close());
     TNyForm::keyPressEvent(event);
 }

@@ -70,6 +70,7 @@ private:
     void UpdateDisplayedPatientData();
     void ArrangeTitle();
     void OrderKeys();
+    void SwitchToModules();
     void RestoreSplitters();
     bool MakesWayFor(const TStudyInfo& study);
     void WaitForStoring();
