@@ -439,6 +439,24 @@ TEST_F(Reports, BeginWithTheNamesThatTheUserHasLeft) {
     EXPECT_FALSE(form->HoldsStudies()) << "names alone are no text";
 }
 
+TEST_F(Reports, ANameTypedAfterAClickReplacesTheOneThatWasThere) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Write("lung", "Dr. A");
+    auto* observer = Writer()->findChild<QComboBox*>("cbObserver");
+    QLineEdit* field = observer->lineEdit();
+    Text()->setFocus();
+    ASSERT_TRUE(Until([&] { return Text()->hasFocus(); }));
+    const auto clickAndType = [&](const QString& text) {
+        QTest::mouseClick(field, Qt::LeftButton, {}, QPoint(1, field->height() / 2));
+        QTest::keyClicks(observer, text);
+    };
+    clickAndType("Berg");
+    EXPECT_EQ(observer->currentText(), "Berg");
+    clickAndType("Dr. ");
+    EXPECT_EQ(observer->currentText(), "Dr. Berg") << "the next click leads to a letter";
+}
+
 TEST_F(Reports, LeaveThePicturesFreeWhenTheirMonitorHasGone) {
     TFormSizePos& place = TConfig::GetInstance()->GetInfo()->GetApplicationsForms()->ReportWriterForm;
     place = {5000, 100, 750, 600, 2};

@@ -2,7 +2,9 @@
 
 #include <QComboBox>
 #include <QFile>
+#include <QFocusEvent>
 #include <QHBoxLayout>
+#include <QLineEdit>
 
 #include "core/Config.h"
 #include "core/IniFile.h"
@@ -24,6 +26,24 @@ const QString ownSection = QStringLiteral("Report");
 QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
 }
+
+// A click that brings the cursor in marks the name, as Tab does, so that the next one replaces it.
+class NameEdit : public QLineEdit {
+protected:
+    void focusInEvent(QFocusEvent* event) override {
+        QLineEdit::focusInEvent(event);
+        m_isEntered = event->reason() == Qt::MouseFocusReason;
+        if (m_isEntered) selectAll();  // a right click changes no selection afterwards
+    }
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        QLineEdit::mouseReleaseEvent(event);
+        // A hand that trembles while it clicks selects a letter.
+        if (std::exchange(m_isEntered, false) && selectedText().size() < 2) selectAll();
+    }
+
+private:
+    bool m_isEntered = false;
+};
 
 IniFile listFile() {
     return IniFile(TConfig::GetInstance()->GetInfo()->CommonAppDataDir() + "StructuredReport.ini");
@@ -79,7 +99,7 @@ QLayout* ReportNames::MakeList(const char* name, const char* label, const char* 
     auto* box = new QComboBox;
     box->setObjectName(name);
     box->setProperty("translated", false);
-    box->setEditable(true);
+    box->setLineEdit(new NameEdit);
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setMaxVisibleItems(30);
     QStringList names = listFile().ReadSection(name);
