@@ -611,6 +611,38 @@ TEST_F(Reports, ACategoryOfTextModulesIsNotDeletedByOneClick) {
     EXPECT_EQ(model->rowCount(), 0);
 }
 
+TEST_F(Reports, ANewTextModuleGetsTheTextThatIsTypedNext) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    auto* modules = Writer()->findChild<QTreeView*>("MacroTree");
+    auto* model = qobject_cast<MacroTree*>(modules->model());
+    model->appendRow(MacroTree::MakeNode("Lungs", "Clear."));
+    modules->setCurrentIndex(model->index(0, 0));
+    PreparedAnswers answers;
+    const auto choose = [&](int command, const std::function<int(QDialog&)>& answer) {
+        answers.Use(answer);
+        QTimer::singleShot(0, modules, [command] {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            menu->setActiveAction(menu->actions().at(command));
+            QTest::keyClick(menu, Qt::Key_Return);
+        });
+        Writer()->findChild<QToolButton*>("btnMacroMenu")->click();
+    };
+    enum Command { NewMacro = 0, EditTextData = 2 };
+    choose(NewMacro, [](QDialog& query) {
+        query.findChild<QLineEdit*>("edText")->setText("Knee");
+        return int(QDialog::Accepted);
+    });
+    choose(EditTextData, [](QDialog& query) {
+        query.show();
+        QTest::keyClicks(query.focusWidget(), "No effusion.");
+        QTest::keyClick(query.focusWidget(), Qt::Key_Tab);
+        QTest::keyClick(query.focusWidget(), Qt::Key_Return);
+        return query.result();
+    });
+    EXPECT_EQ(model->index(1, 0).data(MacroTree::TextRole).toString(), "No effusion.");
+}
+
 TEST_F(Reports, TextModulesThatCannotBeSavedKeepNobodyInTheWindow) {
     Open({Study("Holm^Ida", {"A"})});
     Begin();

@@ -15,9 +15,13 @@ TReportPresetsForm::TReportPresetsForm(const QString& caption, const QString& na
     content->addLayout(MakeField("lbNodeName", "Node name", m_name));
     content->addLayout(MakeField("lbText", "Text", m_text), 1);
     auto* buttons = new TButtonRow;
-    connect(buttons->AddButton("btnCancel", "Cancel"), &QPushButton::clicked, this, &QDialog::reject);
-    connect(buttons->AddMainButton("btnAccept", "Accept"), &QPushButton::clicked, this, &QDialog::accept);
+    QPushButton *cancel = buttons->AddButton("btnCancel", "Cancel"),
+                *accept = buttons->AddMainButton("btnAccept", "Accept");
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(accept, &QPushButton::clicked, this, &QDialog::accept);
     LayOutDialog(this, content, buttons);
+    setTabOrder(m_text, accept);  // Tab and Enter after the text accept it
+    setTabOrder(accept, cancel);
     setMinimumSize(500, 400);
     resize(650, 420);
     UpdateLanguage();
@@ -27,6 +31,7 @@ TReportPresetsForm::TReportPresetsForm(const QString& caption, const QString& na
         m_name->setFocus();
     } else {
         m_text->moveCursor(QTextCursor::End);
+        if (text == name) m_text->selectAll();  // a new module, whose text is still to be written
         m_text->setFocus();
     }
 }

@@ -97,6 +97,7 @@ void TextModules::Add() {
     if (!name || name->trimmed().isEmpty()) return;
     m_modules->appendRow(MacroTree::MakeNode(name->trimmed(), name->trimmed()));
     Store();
+    m_tree->setCurrentIndex(m_modules->index(m_modules->rowCount() - 1, 0));  // for "Edit text data"
 }
 
 void TextModules::AddBelow() {
