@@ -198,6 +198,9 @@ TEST_F(Reports, AnApprovedOneGoesToTheArchiveThatTheStudyWasFetchedFrom) {
         EXPECT_EQ(isSent, study.StudyInstanceUID == ida.StudyInstanceUID);
         Parts().created.Remove(Parts().created.Files());
     }
+    const auto* notice = Parts().views.findChild<QLabel*>("QuietNotice");
+    ASSERT_TRUE(notice) << "the other report was not sent";
+    EXPECT_TRUE(notice->text().startsWith("Berg, Ole")) << notice->text().toStdString();
     TDcmNetThreadHandler::Instance().KillAllDCMNetThreadsInPipe();
 }
 

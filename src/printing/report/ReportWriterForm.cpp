@@ -632,15 +632,18 @@ void TReportWriterForm::Stored(const QString& path, const ReportText& written, b
     m_isStoring = false;
     emit StoringEnded();
     ShowState();
+    // Another patient can be on the screen by now.
+    const auto tell = [this](const QString& what) {
+        m_host.Tell((NameAndBirthDate(FStudyInfo) + '\n' + what).trimmed());
+    };
     if (isBeside)
-        m_host.Tell(
-            text("ReportBeside", "Somebody else has changed this report. Yours is stored beside it."));
+        tell(text("ReportBeside", "Somebody else has changed this report. Yours is stored beside it."));
     const QString node = ReportedStudy::Receiver(FStudyInfo);
     const TDicomSettings& nodes = *GetInfo()->GetDicomSettings();
     const bool sends = approve && nodes.NodeCanReceive(node) && SendFiles({path}, node);
     m_host.ReportStored(path, FStudyInfo.StudyInstanceUID, written.IsLocked() && !sends);
     if ((approve || (written.isComplete && !isBeside)) && !sends && !nodes.GetReceivingNodeNames().isEmpty())
-        m_host.Tell(text("ReportStaysHere", "The report is stored here. It was sent to no archive."));
+        tell(text("ReportStaysHere", "The report is stored here. It was sent to no archive."));
     close();
 }
 
