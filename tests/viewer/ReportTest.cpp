@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTest>
 #include <QTextBrowser>
 #include <QTimer>
@@ -219,11 +220,13 @@ TEST_F(Reports, OnlyFinishedOnesAreOfferedToTheArchive) {
     }
 }
 
-TEST_F(Reports, AnApprovedOneIsPrintedWithTheTimeOfItsApproval) {
+TEST_F(Reports, AnApprovedOneIsReadAndPrintedWithTheTimeOfItsApproval) {
     const TStudyInfo study = Study("Holm^Ida", {"A"});
     Open({study});
     Begin();
     Write("done");
+    Writer()->findChild<QSpinBox*>("seFontSize")->setValue(24);
+    const QColor toWriteOn = Text()->grab().toImage().pixelColor(Text()->rect().center());
     Writer()->findChild<QComboBox*>("cbVerPhysician")->setEditText("Berg, Thomas");
     Writer()->findChild<QComboBox*>("cbInstitution")->setEditText("Northgate");
     ASSERT_TRUE(Save("btnApprove"));
@@ -241,6 +244,8 @@ TEST_F(Reports, AnApprovedOneIsPrintedWithTheTimeOfItsApproval) {
     ASSERT_TRUE(object.SaveAsDicom(object.FileName()));
     Begin();
     EXPECT_TRUE(Text()->isReadOnly());
+    EXPECT_EQ(Text()->font().pointSize(), 24);
+    EXPECT_NE(Text()->grab().toImage().pixelColor(Text()->rect().center()), toWriteOn);
     EXPECT_TRUE(Writer()->Page().contains("4 Mar 2025 10:11:12")) << Writer()->Page().toStdString();
 }
 

@@ -534,6 +534,7 @@ void TReportWriterForm::SetEditable(bool editable) {
         edit->setReadOnly(!editable);
         Mark(edit, "locked", !editable);
     }
+    ApplyFontSize(seFontSize->value());  // a widget that gets another look loses its font
     m_names->SetEditable(editable);
     for (QCheckBox* box : {chkComplete, chkVerified}) box->setEnabled(editable);
     ShowState();
