@@ -87,15 +87,16 @@ bool DcmRoutingProcess::AddFile(const RoutedFile& file) {
     return true;
 }
 
-void DcmRoutingProcess::RemoveFile(const std::string& sopInstance) {
+std::vector<std::string> DcmRoutingProcess::RemoveFile(const std::string& sopInstance) {
+    std::vector<std::string> removed;
     const std::lock_guard lock(m_mutex);
     std::erase_if(m_files, [&](const RoutedFile& file) {
         if (file.sopInstance != sopInstance) return false;
-        if (QFile::remove(QString::fromStdString(file.path)))
-            SCU_LOG(INFO, m_name, "A later version takes the place of '" << file.path << "'");
-        m_removed.insert(file.path);
+        removed.push_back(file.path);
         return true;
     });
+    m_removed.insert(removed.begin(), removed.end());
+    return removed;
 }
 
 // Chooses JPEG Extended for an object with more than 8 bits, which JPEG Baseline cannot hold.

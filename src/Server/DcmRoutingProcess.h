@@ -47,8 +47,9 @@ public:
 
     /// Takes a file to send. False when the sender has finished already, or the node needs the file no more.
     bool AddFile(const RoutedFile& file);
-    /// Sends this object no more. Call when a later version of it comes.
-    void RemoveFile(const std::string& sopInstance);
+    /// Sends this object no more. Call when a later version of it comes. Returns its files, which the caller
+    /// deletes once the later version is noted.
+    std::vector<std::string> RemoveFile(const std::string& sopInstance);
     bool IsCollecting() const;
     /// Call when the sender has finished. True when there is something to send.
     bool SetCollected();
@@ -99,7 +100,7 @@ private:
 
     mutable std::mutex m_mutex;  ///< guards what follows
     std::vector<RoutedFile> m_files;
-    std::set<std::string> m_removed;       ///< what RemoveFile has deleted since the last attempt began
+    std::set<std::string> m_removed;       ///< what RemoveFile has returned since the last attempt began
     std::map<std::string, int> m_leftOut;  ///< number of files that the node does not need, by reason
     eRoutingProcessStatus m_status = eRoutingNew;
     int m_added = 0;     ///< makes the names of the files different

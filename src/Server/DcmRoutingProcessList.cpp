@@ -115,11 +115,16 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
     bool isAdded = false;
     for (const auto& process : processes(id)) {
         // Some nodes keep the first version that they get, others the last.
+        std::vector<std::string> former;
         for (const auto& other : all)
             if (isLaterVersion && file.problem.empty() &&
                 other->GetDestination() == process->GetDestination())
-                other->RemoveFile(file.sopInstance);
+                std::ranges::move(other->RemoveFile(file.sopInstance), std::back_inserter(former));
         isAdded |= process->AddFile(file);
+        // Only now, so that a server that is killed here leaves one of them to the next.
+        for (const std::string& path : former)
+            if (QFile::remove(QString::fromStdString(path)))
+                SCU_LOG(INFO, id, "A later version takes the place of '" << path << "'");
     }
     return isAdded;
 }

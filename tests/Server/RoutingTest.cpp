@@ -1,6 +1,8 @@
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QDir>
@@ -16,6 +18,7 @@
 #include "support/FileContent.h"
 #include "support/PeerPrograms.h"
 #include "support/Phantom.h"
+#include "support/RawDicomPeer.h"
 #include "support/StoragePeer.h"
 
 namespace {
@@ -213,6 +216,31 @@ TEST_F(RoutingTest, LaterVersionIsSentWhateverBecomesOfTheFormerOne) {
         EXPECT_EQ(received, QStringList({"LEFT 0", "RIGHT 0", "RIGHT 1"}));
         EXPECT_TRUE(ServerNotice::After(0).isEmpty());
     }
+}
+
+// Otherwise the node gets neither of them when the server is killed in between.
+TEST_F(RoutingTest, FormerVersionIsDeletedOnlyWhenTheLaterOneIsNoted) {
+    const FreePort nobody;
+    const QuorinProcess server([&](DcmConfiguration& c) { route(c, nobody); });
+    RawDicomPeer device(server.port());
+    ASSERT_TRUE(device.associate(ctImage.toLatin1(), implicitLittle.toLatin1(), "CT1"));
+    const auto store = [&](const QByteArray& description) {
+        const auto element = RawDicomPeer::element;
+        return device.store(ctImage.toLatin1(), "1.2.3.4.5",
+                            element(8, 0x16, ctImage.toLatin1()) + element(8, 0x18, "1.2.3.4.5") +
+                                element(8, 0x103e, description) + element(0x20, 0xd, "1.2.3") +
+                                element(0x20, 0xe, "1.2.3.4"));
+    };
+    ASSERT_EQ(store("LEFT"), 0);
+    const QDir waiting(server.path("Tessaro_Database/.forwarding"));
+    const QString folder = waiting.filePath(waiting.entryList(QDir::Dirs | QDir::NoDotAndDotDot).value(0));
+    const int watch = inotify_init1(IN_NONBLOCK);
+    ASSERT_GE(inotify_add_watch(watch, folder.toUtf8().constData(), IN_CREATE | IN_DELETE), 0);
+    ASSERT_EQ(store("RIGHT"), 0);
+    alignas(inotify_event) char events[4096] = {};
+    EXPECT_GT(read(watch, events, sizeof(events)), 0);
+    close(watch);
+    EXPECT_EQ(reinterpret_cast<const inotify_event*>(events)->mask, uint32_t(IN_CREATE));
 }
 
 TEST_F(RoutingTest, NodeWithoutAFreePlaceIsAskedUntilItHasOne) {
