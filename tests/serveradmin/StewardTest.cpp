@@ -454,6 +454,16 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
     const std::vector<DcmRoutingRule> expected{{"CT", "PACS", "pacs-ct_1", 104, EXS_RLELossless},
                                                {"US", "PACS", "10.0.0.7", 104, EXS_JPEGProcess1}};
     EXPECT_TRUE(Stored().routing.rules == expected);
+    EXPECT_TRUE(Stored().autorouting.general.enabled);
+
+    // Who has switched it off keeps it so with one more rule.
+    Change([](DcmConfiguration& c) { c.autorouting.general.enabled = false; });
+    Sheet later;
+    m_answers.Use(person("MR", "pacs-ct_1", "RLE Lossless"));
+    control<QPushButton>(later.Page("routingRules"), "add")->click();
+    later.Press("btnOK");
+    EXPECT_EQ(Stored().routing.rules.size(), 3u);
+    EXPECT_FALSE(Stored().autorouting.general.enabled);
 }
 
 TEST_F(Steward, StudiesLeftBehindAreToldBeforeAnotherFolderIsUsed) {

@@ -148,13 +148,16 @@ void CAdminPageRoutingRules::Delete() {
         m_rules->Remove(row);
 }
 
-// Gives the rules to the configuration. One that is refused is reported and left out, and its row stays.
+// Gives the rules to the configuration. One that is refused is reported and left out, and its row stays. The
+// first rule switches auto-routing on.
 void CAdminPageRoutingRules::OnApply() {
     DcmRoutingList& routing = Configuration().routing;
     if (routing.rules == m_rules->Rules()) return;
+    const bool hadNone = routing.rules.empty();
     routing.Clear();
     for (const DcmRoutingRule& rule : m_rules->Rules())
         if (!routing.AddRule(rule.filteraet, rule.aetitle, rule.host, rule.port, rule.syntax))
             ShowMessage(this,
                         {.text = QString::fromStdString(routing.GetError()), .type = QMessageBox::Warning});
+    if (hadNone && !routing.rules.empty()) Configuration().autorouting.general.enabled = true;
 }
