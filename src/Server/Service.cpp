@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "Server/ServiceEvents.h"
+#include "platform/Folders.h"
 #include "platform/TerminationSignals.h"
 
 namespace {
@@ -37,7 +38,10 @@ int CService::ProcessCommandLine(const QStringList& arguments) {
     if (argument == "--stop" || argument == "-s") {
         const bool stopped = Stop(error, longestStopMs);
         if (!stopped) error += "Stopping the service failed.\n";
-        print(error.isEmpty() ? "Service stopped. A viewer that is open starts it again.\n" : error);
+        const bool isOfAllUsers = ::Folders::isMachineWide() && m_manager.query(m_name);
+        const QString next = isOfAllUsers ? "An administrator starts it again: sudo systemctl start " + m_name
+                                          : "A viewer that is open starts it again.";
+        print(error.isEmpty() ? "Service stopped. " + next + "\n" : error);
         return stopped ? 0 : 1;
     }
     if (argument == "--console" || argument == "-c") return RunConsole() ? 0 : 1;

@@ -21,6 +21,9 @@ constexpr int longestStartMs = 5000;
 // process again.
 qint64 lastTold = 0;
 
+// Whether this process has stopped the service, and has not started it again yet.
+bool isStoppedHere = false;
+
 uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {
     if (!error || errlen == 0) return status;
     const std::u16string wide = Utf8ToWide(text);
@@ -48,10 +51,20 @@ HALVEX_EXPORT uint32_t GetProcessType(char16_t* error, uint32_t errlen) {
 
 HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
     if (IsServerThere()) return ask(PipeIsRunning, error, errlen);
+    const int mode = ServerControl::InstalledMode();
+    // The desktop would ask every user for an administrator's password.
+    if (mode == 1 && Folders::isMachineWide() && !isStoppedHere)
+        return answer(serverUnreachable,
+                      "The storage server does not run. An administrator starts it: "
+                      "sudo systemctl start Quorin",
+                      error, errlen);
     ServerControl control;
-    const ServerControl::Result launched = control.LaunchServer(ServerControl::InstalledMode());
+    const ServerControl::Result launched = control.LaunchServer(mode);
     if (!launched.succeeded()) return answer(serverUnreachable, launched.reason, error, errlen);
-    if (control.WaitForServer(longestStartMs)) return ask(PipeIsRunning, error, errlen);
+    if (control.WaitForServer(longestStartMs)) {
+        isStoppedHere = false;
+        return ask(PipeIsRunning, error, errlen);
+    }
     const std::string reason = control.StartFailure();
     return answer(serverUnreachable, reason.empty() ? "The server does not answer." : reason, error, errlen);
 }
@@ -62,8 +75,9 @@ HALVEX_EXPORT uint32_t Stop(char16_t* error, uint32_t errlen) {
     if (mode == PipeApplicationMode) return ask(PipeStop, error, errlen);
     if (mode != PipeServiceMode) return answer(mode, text, error, errlen);
     const ServerControl::Result stopped = ServerControl().StopServer();
-    return stopped.succeeded() ? answer(0, {}, error, errlen)
-                               : answer(serverUnreachable, stopped.reason, error, errlen);
+    if (!stopped.succeeded()) return answer(serverUnreachable, stopped.reason, error, errlen);
+    isStoppedHere = true;
+    return answer(0, {}, error, errlen);
 }
 
 HALVEX_EXPORT uint32_t GetNotice(char16_t* notice, uint32_t length) {

@@ -47,6 +47,21 @@ Outcome quorin(const QString& argument) {
     return {process.exitCode(), QString::fromUtf8(process.readAllStandardOutput())};
 }
 
+// Makes this process, which has its own view of the files, see systemd and an installed service. `systemctl`
+// is what the command does.
+void inSystemd(const QByteArray& systemctl) {
+    for (const char* folder : {"/run", "/etc"}) ASSERT_EQ(mount("none", folder, "tmpfs", 0, nullptr), 0);
+    for (const char* folder : {"/run/systemd/system", "/etc/systemd/system"})
+        ASSERT_TRUE(QDir().mkpath(folder));
+    ASSERT_TRUE(QFile("/etc/systemd/system/Quorin.service").open(QFile::WriteOnly));
+    QFile script("/run/systemctl");
+    ASSERT_TRUE(script.open(QFile::WriteOnly));
+    script.write("#!/bin/sh\n" + systemctl);
+    script.close();
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    qputenv("PATH", "/run:" + qgetenv("PATH"));
+}
+
 // An installed server that does not run yet.
 class ServiceTest : public testing::Test {
 protected:
@@ -329,17 +344,7 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
 TEST(SystemdTest, TheServerSaysWhyItDidNotStart) {
     const QByteArray program = QCoreApplication::applicationDirPath().toUtf8() + "/Quorin";
     const bool isPossible = RunInSharedInstallation([&] {
-        for (const char* folder : {"/run", "/etc"}) ASSERT_EQ(mount("none", folder, "tmpfs", 0, nullptr), 0);
-        for (const char* folder : {"/run/systemd/system", "/etc/systemd/system"})
-            ASSERT_TRUE(QDir().mkpath(folder));
-        ASSERT_TRUE(QFile("/etc/systemd/system/Quorin.service").open(QFile::WriteOnly));
-        QFile systemctl("/run/systemctl");
-        ASSERT_TRUE(systemctl.open(QFile::WriteOnly));
-        systemctl.write("#!/bin/sh\nexec '" + program + "' --console\n");
-        systemctl.close();
-        systemctl.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-        qputenv("PATH", "/run:" + qgetenv("PATH"));
-
+        inSystemd("exec '" + program + "' --console\n");
         ASSERT_TRUE(Installation::prepare());
         DcmConfiguration configuration;
         ASSERT_TRUE(configuration.LoadOwn());
@@ -348,6 +353,46 @@ TEST(SystemdTest, TheServerSaysWhyItDidNotStart) {
         const ServerControl::Result started = ServerControl().StartServer(1);
         EXPECT_EQ(started.problem, ServerControl::CannotStartService);
         EXPECT_EQ(started.reason, "cannot access imagebox folder /run/systemctl/");
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
+}
+
+// After a backup every user's desktop would ask for an administrator's password, again and again.
+TEST(SystemdTest, AViewerStartsTheServiceOfAllUsersOnlyAfterItHasStoppedIt) {
+    const FreePort port;
+    const QByteArray program = QCoreApplication::applicationDirPath().toUtf8() + "/Quorin";
+    const bool isPossible = RunInSharedInstallation([&] {
+        inSystemd(
+            "case \"$*\" in\n"
+            "*show*) kill -0 $(cat /run/server) 2>/dev/null && echo active || echo inactive;;\n"
+            "*stop*) kill $(cat /run/server);;\n"
+            "start*) TESSARO_SERVICE=Quorin '" +
+            program + "' >/dev/null 2>&1 & echo $! >/run/server;;\nesac\n");
+        ASSERT_TRUE(Installation::prepare());
+        DcmConfiguration configuration;
+        ASSERT_TRUE(configuration.LoadOwn());
+        configuration.server.general.port = uint16_t(int(port));
+        ASSERT_TRUE(configuration.Save(GetConfigurationFile()));
+        Module module("halvex.dll");
+        ASSERT_TRUE(module.load()) << qPrintable(module.errorString());
+        const auto call = [&](const char* name) { return module.resolve<ServerFunction>(name)(nullptr, 0); };
+        const auto administrator = [](const char* command) {
+            return QProcess::execute("systemctl", {command, "Quorin.service"});
+        };
+        EXPECT_EQ(call("Start"), serverUnreachable);
+        EXPECT_FALSE(QFile::exists("/run/server"));
+
+        ASSERT_EQ(administrator("start"), 0);
+        for (int i = 0; i < 1200 && !IsServerRunning(); ++i) QThread::msleep(50);
+        EXPECT_EQ(call("Stop"), 0u);
+        EXPECT_EQ(call("Start"), 1u);
+
+        EXPECT_EQ(quorin("--stop"),
+                  (Outcome{0,
+                           "Service stopped. An administrator starts it again: sudo systemctl start "
+                           "Quorin\n"}));
+        EXPECT_EQ(call("Start"), serverUnreachable);
+        EXPECT_FALSE(IsServerRunning());
     });
     if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
