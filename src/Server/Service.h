@@ -36,7 +36,7 @@ protected:
     virtual bool Run() = 0;
     /// Makes Run end. Called from any thread, also more than once.
     virtual void OnStop() = 0;
-    /// Folders whose discs must be mounted before the service starts.
+    /// See ServiceDescription::folders.
     virtual QStringList Folders() const { return {}; }
 
     /// Tells the service manager, when there is one, the state of the service.

@@ -13,7 +13,8 @@ struct ServiceDescription {
     QString displayName;
     QString description;
     QString program;  ///< absolute path, started without arguments
-    /// The folders in which the service writes. Under systemd it starts only when their discs are mounted.
+    /// The folders in which the service writes. Under systemd it starts after their discs are mounted, or
+    /// when that has failed.
     QStringList folders = {};
 };
 

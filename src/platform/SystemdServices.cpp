@@ -59,6 +59,17 @@ bool run(QProcess& process, const QString& program, const QStringList& arguments
            process.exitCode() == 0;
 }
 
+// The units of all mounts that these folders can be on: each folder itself, and every folder above it.
+QByteArray mountsOf(const QStringList& folders) {
+    QStringList paths;
+    for (const QString& folder : folders)
+        for (QString path = QDir::cleanPath(folder); path.size() > 1; path = QFileInfo(path).path())
+            if (!paths.contains(path)) paths << path;
+    QProcess process;
+    run(process, "systemd-escape", QStringList{"--path", "--suffix=mount"} + paths);
+    return process.readAllStandardOutput().trimmed();
+}
+
 QString userUnits() {
     return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/systemd/user/";
 }
@@ -77,9 +88,10 @@ QString SystemdServices::unitFile(const QString& name) const {
 }
 
 QByteArray SystemdServices::unitText(const ServiceDescription& service) const {
-    QByteArray text =
-        "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") + "\nAfter=network.target\n";
-    for (const QString& folder : service.folders) text += "RequiresMountsFor=" + quoted(folder) + "\n";
+    // The service waits for the mounts, but does not need them: it would not start when a share comes back
+    // later than the computer.
+    QByteArray text = "[Unit]\nDescription=" + service.description.toUtf8().replace("%", "%%") +
+                      "\nAfter=network.target " + mountsOf(service.folders) + "\n";
     // RestartSec is so long that systemd does not give up after a few failures.
     text +=
         "\n[Service]\nType=notify\nRestart=on-failure\nRestartSec=10\nExecStart=" + quoted(service.program) +

@@ -288,19 +288,22 @@ TEST_F(ServiceTest, CrashedServerIsReplaced) {
 
 TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
     const TestInstallation folder;
-    QFile script(folder.path("systemctl"));
-    ASSERT_TRUE(script.open(QFile::WriteOnly));
-    script.write(
-        "#!/bin/sh\necho \"$*\" >> \"$(dirname \"$0\")/calls\"\n"
-        "case \"$*\" in *show*) echo deactivating;; esac\n");
-    script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    script.close();
+    for (const auto& [command, text] :
+         {std::pair("systemctl",
+                    "echo \"$*\" >> \"$(dirname \"$0\")/calls\"\n"
+                    "case \"$*\" in *show*) echo deactivating;; esac\n"),
+          std::pair("systemd-escape", "shift 2; for path; do printf '%s.mount ' \"$path\"; done\n")}) {
+        QFile script(folder.path(command));
+        ASSERT_TRUE(script.open(QFile::WriteOnly));
+        script.write(QByteArray("#!/bin/sh\n") + text);
+        script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
     const QByteArray searchPath = qgetenv("PATH");
     qputenv("PATH", folder.path().toUtf8() + ":" + searchPath);
 
     ServiceManager manager(std::make_unique<SystemdServices>(true, folder.path() + "/"));
     const ServiceDescription service{
-        "Quorin", "Quorin", "100 % DICOM", "/opt/my suite/Quorin", {"/my images/"}};
+        "Quorin", "Quorin", "100 % DICOM", "/opt/my suite/Quorin", {"/my images/ct/", "/my images/rows"}};
     EXPECT_TRUE(manager.create(service));
     EXPECT_FALSE(manager.create(service));
     EXPECT_EQ(manager.error(), ServiceManager::Exists);
@@ -319,9 +322,10 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
          {"Type=notify\n", "ExecStart=\"/opt/my suite/Quorin\"\n", "Description=100 %% DICOM\n",
           "Environment=TESSARO_SERVICE=Quorin\n", "User=tessaro\n", "WantedBy=multi-user.target\n",
           "AmbientCapabilities=CAP_NET_BIND_SERVICE\n", "Restart=on-failure\n",
-          "RequiresMountsFor=\"/my images/\"\n", "ReadWritePaths=-\"/my images/\"\n",
-          "NoNewPrivileges=yes\n"})
+          "After=network.target /my images/ct.mount /my images.mount /my images/rows.mount\n",
+          "ReadWritePaths=-\"/my images/ct/\"\n", "NoNewPrivileges=yes\n"})
         EXPECT_TRUE(text.contains(line)) << line;
+    EXPECT_FALSE(text.contains("Requires")) << "a share can come back later than the computer";
     EXPECT_TRUE(manager.remove("Quorin"));
     EXPECT_FALSE(manager.query("Quorin"));
 
