@@ -27,6 +27,7 @@
 #include "serveradmin/steward/CommandLine.h"
 #include "support/FileContent.h"
 #include "support/FreePort.h"
+#include "support/SharedInstallation.h"
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"
 #include "ui/language/Language.h"
@@ -536,6 +537,26 @@ TEST_F(Steward, AServerThatRefusesToStopKeepsItsSettings) {
     }
     EXPECT_EQ(CommandLine::HandleCommandLine({"-n", "OTHER", "11113"}), 0);
     EXPECT_EQ(Stored().server.general.port, 11113);
+}
+
+// Ordinary users may not stop the service of all users, and Steward then saves nothing.
+TEST_F(Steward, AUserIsToldHowAnAdministratorCanSaveForAll) {
+    const bool isPossible = RunInSharedInstallation([&] {
+        ASSERT_TRUE(Installation::prepare());
+        MessagePipeServer hangs(Messages::statusPipe);
+        ASSERT_TRUE(hangs.listen());
+        m_answers.Use([](QDialog& dialog) {
+            dialog.show();
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !dialog.isVisible(); }, 60000));
+            return dialog.result();
+        });
+        Sheet sheet;
+        enter(control<QLineEdit>(sheet.Page("server"), "aetitle"), "OTHER");
+        sheet.Press("btnOK");
+        EXPECT_EQ(m_answers.Details().last(),
+                  "The server does not answer.\nsudo " + Folders::program() + "Steward");
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
 }
 
 TEST_F(Steward, TheServerIsStartedRestartedAndStopped) {

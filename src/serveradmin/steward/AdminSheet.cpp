@@ -294,10 +294,7 @@ bool CAdminSheet::RequestModeSwitch(int mode) {
 bool CAdminSheet::RunServerControl(ServerControlRequest::Action action, int newMode) {
     ServerControlRequest request{action, m_config.server.control.mode, newMode, {}};
     if (Folders::isMachineWide() && IsModified())
-        request.otherwise =
-            QString("sudo %1Steward -n \"%2\" %3")
-                .arg(Folders::program(), QString::fromStdString(m_config.server.general.aetitle))
-                .arg(m_config.server.general.port);
+        request.otherwise = "sudo " + Folders::program() + "Steward";
     CServerControlDlg dialog(m_captions, request, this);
     dialog.ShowModal();
     return dialog.HasSucceeded();
