@@ -69,9 +69,9 @@ endOwnServers() {
 }
 
 # Gives all that is in the working folder to the users of Tessaro. Root only changes the owner, and follows no link; the
-# new owner does the rest.
+# new owner does the rest. Links keep their owner, since the programs follow those of root.
 giveToAll() {
-    chown --recursive --no-dereference tessaro:tessaro .
+    find . ! -type l -execdir chown --no-dereference tessaro:tessaro {} +
     runuser --user tessaro -- chmod --recursive u=rwX,g=rwX,o= .
     runuser --user tessaro -- find . -type d -exec chmod g+s {} +
     runuser --user tessaro -- setfacl --recursive --physical --default --modify u::rwx,g::rwx,o::- .
@@ -154,8 +154,9 @@ moveData() {
     done
 }
 
-# The files of a restored backup can belong to another account.
-if [ -e "$data" ] && [ "$(stat --format=%U "$data")" != tessaro ]; then (cd "$data" && giveToAll); fi
+# The files of a restored backup can belong to root or to another group.
+restored=$(find "$data" -maxdepth 2 ! -type l \( -user root -o ! -group tessaro \) -print -quit 2>/dev/null || true)
+[ -z "$restored" ] || (cd "$data" && giveToAll)
 
 if [ ! -e "$data" ]; then
     copyPrograms
