@@ -289,6 +289,7 @@ void TStudyBrowserForm::ConnectTables() {
     connect(list, &StudyTableModel::TicksChanged, Commands(), &CommandTable::Refresh);
     connect(list, &StudyTableModel::CountChanged, this, &TStudyBrowserForm::UpdateWelcome);
     connect(table, &StudyTable::Opened, this, &TStudyBrowserForm::StudyRowClicked);
+    connect(table, &StudyTable::NameTyped, m_parts.mask, &SearchMask::BeginName);
     connect(table, &StudyTable::MenuWanted, this, &TStudyBrowserForm::ShowStudyPopup);
     connect(table, &StudyTable::DeleteWanted, this, [this] {
         Commands()->Refresh();  // another row may have been chosen

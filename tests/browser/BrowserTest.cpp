@@ -369,6 +369,54 @@ TEST_F(Browser, ADateThatIsNoneFindsNobody) {
     EXPECT_TRUE(until([&] { return List().Count() == 3; }));
 }
 
+// Somebody reads patient after patient, and types each name without looking where the cursor is.
+TEST_F(Browser, ANameThatIsTypedInTheListBeginsTheNextSearch) {
+    for (const char* name : {"Adler", "Berg", "Cox"}) Import(name, name);
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    StudyTable* table = form->Parts().table;
+    const auto* name = form->findChild<QLineEdit*>("edPatientName");
+    const auto type = [&](const char* letters) {
+        for (; *letters; ++letters) QTest::keyClick(form->focusWidget(), *letters);
+    };
+    const auto find = [&](const char* letters) {
+        type(letters);
+        QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+        return Names().join(' ');
+    };
+
+    Type("edPatientID", "Adler");
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                      table->visualRect(List().index(0, colPatientName)).center());
+    EXPECT_EQ(List().TickedCount(), 1);
+    type("C");
+    EXPECT_EQ(List().TickedCount(), 0) << "\"Viewer\" would open the former patient";
+    EXPECT_EQ(find("ox"), "Cox") << "the former number does not count";
+
+    for (const char* button : {"SearchTodayBtn", "SearchYesterdayBtn", "ClearFieldsBtn", "SearchAllBtn"}) {
+        table->setFocus();
+        QTest::mouseClick(form->findChild<QPushButton*>(button), Qt::LeftButton);
+        EXPECT_EQ(find("Berg"), "Berg") << button;
+    }
+
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_Space);
+    EXPECT_EQ(List().TickedCount(), 1);
+    QInputMethodQueryEvent query(Qt::ImEnabled);
+    QCoreApplication::sendEvent(table, &query);
+    EXPECT_TRUE(query.value(Qt::ImEnabled).toBool()) << "else an accent that is typed first is lost";
+    QInputMethodEvent composed;
+    composed.setCommitString("É");
+    QCoreApplication::sendEvent(table, &composed);
+    type("mile");
+    EXPECT_EQ(name->text(), "Émile");
+    EXPECT_EQ(List().TickedCount(), 1) << "ticked by hand";
+
+    form->ActivateFilesystemTab();
+    table->setFocus();
+    type("B");
+    EXPECT_EQ(name->text(), "Émile") << "the search does not look into folders";
+}
+
 TEST_F(Browser, ThePatientsBesideTheListAreThoseOfItsStudies) {
     for (const char* name : {"Adler", "Berg", "Cox"}) Import(name, name);
     ASSERT_TRUE(until([&] { return List().Count() == 3; }));

@@ -117,6 +117,8 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     grid->setRowStretch(3, 1);
     for (TDateField* date : {m_from, m_to}) date->AllowComingDays();
     m_birthDate->SetDate(QDate(1970, 1, 1));
+    // A click on a button leaves the cursor where the next name is typed.
+    for (QPushButton* button : findChildren<QPushButton*>()) button->setFocusPolicy(Qt::TabFocus);
     ModalityFilterClick();
 }
 
@@ -199,11 +201,16 @@ QWidget* SearchMask::MakeSearchButtons() {
     auto* buttons = new TButtonRow;
     connect(buttons->AddButton("ClearFieldsBtn", "Clear entries"), &QPushButton::clicked, this, [this] {
         ClearSearchFilterMask();
+        FocusFirst();
         emit Cleared();
     });
     QPushButton* search = buttons->AddMainButton("SearchAllBtn", "Search");
     search->setDefault(false);
-    connect(search, &QPushButton::clicked, this, &SearchMask::SearchWanted);
+    connect(search, &QPushButton::clicked, this, [this] {
+        // The cursor stays in its field, which has to show the date that the search understands.
+        if (auto* edit = qobject_cast<QLineEdit*>(focusWidget())) emit edit->editingFinished();
+        emit SearchWanted();
+    });
     return buttons;
 }
 
@@ -284,6 +291,12 @@ void SearchMask::ClearStudyUID() {
 
 void SearchMask::FocusFirst() {
     edPatientName->setFocus();
+}
+
+void SearchMask::BeginName(const QString& letters) {
+    ClearSearchFilterMask();
+    FocusFirst();
+    edPatientName->insert(letters);
 }
 
 // -------------------------------------------------------------------------------------------- modalities

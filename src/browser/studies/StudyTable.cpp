@@ -128,6 +128,7 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
 }
 
 void StudyTable::SetPage(BrowserPage page) {
+    m_page = page;
     m_delegate->SetPage(page);
     viewport()->update();
 }
@@ -369,6 +370,14 @@ void StudyTable::keyPressEvent(QKeyEvent* event) {
     }
 }
 
+void StudyTable::keyboardSearch(const QString& typed) {
+    if (m_page == BrowserPage::Filesystem) return QTreeView::keyboardSearch(typed);
+    if (typed.isEmpty() || !typed.front().isLetterOrNumber()) return;
+    // With the tick of an earlier click "Viewer" would open that patient in place of the typed one.
+    if (m_hasChosen) m_model->TickAll(false);
+    emit NameTyped(typed);
+}
+
 // Qt leaves the focus where it is when a tick mark is pressed, but the previews belong to the focused row.
 void StudyTable::mousePressEvent(QMouseEvent* event) {
     QTreeView::mousePressEvent(event);
@@ -412,9 +421,17 @@ void StudyTable::contextMenuEvent(QContextMenuEvent* event) {
                             : viewport()->mapToGlobal(visualRect(row).bottomLeft() + QPoint(40, 0)));
 }
 
+// Allows letters of two keys, such as "É", with which a typed name can begin. Qt forbids them here and in
+// focusInEvent, since no cell can be edited.
 void StudyTable::currentChanged(const QModelIndex& current, const QModelIndex& previous) {
     QTreeView::currentChanged(current, previous);
+    setAttribute(Qt::WA_InputMethodEnabled);
     emit RowFocused(current);
+}
+
+void StudyTable::focusInEvent(QFocusEvent* event) {
+    QTreeView::focusInEvent(event);
+    setAttribute(Qt::WA_InputMethodEnabled);
 }
 
 void StudyTable::drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const {

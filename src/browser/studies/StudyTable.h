@@ -22,7 +22,7 @@ class StudyTable : public QTreeView {
 public:
     explicit StudyTable(StudyTableModel* model, QWidget* parent = nullptr);
 
-    /// Gives the first columns the colour of the page.
+    /// Gives the first columns the colour of the page, and typed letters their meaning there.
     void SetPage(BrowserPage page);
     /// Takes fonts and colours from the settings.
     void ApplySettings();
@@ -43,12 +43,15 @@ signals:
     void MenuWanted(const QPoint& position);  ///< `position`: on the screen; its row is the current one
     void RowFocused(const QModelIndex& row);
     void DeleteWanted();
+    void NameTyped(const QString& letters);  ///< the user begins to type a name; never on the page Filesystem
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void keyboardSearch(const QString& typed) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
     void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
     void startDrag(Qt::DropActions actions) override;
@@ -80,6 +83,7 @@ private:
     QSet<QString> m_open;        ///< the opened studies, by StudyTableModel::RowKey
     QSet<QString> m_openSeries;  ///< the opened series, by the row key of the study and their own UID
     QString m_focused;
+    BrowserPage m_page = BrowserPage::Database;
     bool m_isAtTop = true;
     QElapsedTimer m_pointerMoved;  ///< since the last move or press; invalid while the pointer is elsewhere
     QPoint m_pointer;
