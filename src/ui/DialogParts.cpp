@@ -133,6 +133,10 @@ QLayout* MakeOptionalField(QCheckBox* box, QWidget* field) {
     field->setAccessibleName(WithoutAccessKey(box->text()));
     field->setEnabled(box->isChecked());
     QObject::connect(box, &QCheckBox::toggled, field, &QWidget::setEnabled);
+    // Who presses Space instead goes on to the field with Tab.
+    QObject::connect(box, &QCheckBox::clicked, field, [=](bool isOn) {
+        if (isOn && box->underMouse()) field->setFocus();
+    });
     auto* both = new QVBoxLayout;
     both->setSpacing(2);
     both->addWidget(box);

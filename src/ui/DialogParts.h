@@ -56,7 +56,7 @@ QWidget* MakePage(const QString& name, QLayout* content);
 /// A field below its label, which names it for the screen reader and takes its access key. `name` is the
 /// label's.
 QLayout* MakeField(const QString& name, const QString& caption, QWidget* field);
-/// A field below a check box that enables it.
+/// A field below a check box that enables it. A click on the box leads into the field.
 QLayout* MakeOptionalField(class QCheckBox* box, QWidget* field);
 
 /// The first lines of Windows.qss list the kinds: "field", "note", "heading", "title", "danger", ...

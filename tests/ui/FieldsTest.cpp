@@ -1,6 +1,7 @@
+#include <QApplication>
+#include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
-#include <QGuiApplication>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
@@ -11,6 +12,7 @@
 
 #include "UiInstallation.h"
 #include "core/LocalSettings.h"
+#include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/Lists.h"
 #include "ui/controls/CellButtonDelegate.h"
@@ -104,6 +106,28 @@ TEST_F(Fields, SignAndSeparatorCanBeTypedAnywhere) {
     EXPECT_EQ(field.text(), "3");
     field.SetAllowNeg(false);
     EXPECT_EQ(Typed(field, "-"), "3");
+}
+
+TEST_F(Fields, AClickOnABoxLeadsIntoItsField) {
+    QWidget window;
+    auto* box = new QCheckBox("To");
+    auto* date = new TDateField;
+    date->SetDate({1970, 1, 1});
+    window.setLayout(MakeOptionalField(box, date));
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    QTest::mouseMove(box);
+    QTest::mouseClick(box, Qt::LeftButton, {}, {8, box->height() / 2});
+    ASSERT_EQ(QApplication::focusWidget(), date);
+    EXPECT_EQ(Typed(*date, "07051989"), "07051989");
+
+    QTest::mouseMove(date);
+    box->setChecked(false);
+    box->setFocus();
+    QTest::keyClick(box, Qt::Key_Space);
+    EXPECT_TRUE(date->isEnabled());
+    EXPECT_TRUE(box->hasFocus()) << "Tab goes on to the field";
 }
 
 TEST_F(Fields, ADateIsTypedOverWhatStandsThere) {
