@@ -1571,6 +1571,13 @@ TEST_F(Browser, NoRowMovesAwayUnderThePointer) {
     EXPECT_EQ(nameUnderPointer(), "Aal, Udo");
     QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, place);
     EXPECT_EQ(table->currentIndex().siblingAtColumn(colPatientName).data().toString(), "Berg, Maja");
+    List().TickAll(false);
+    QTest::mousePress(table->viewport(), Qt::RightButton, {}, place);
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, place, table->viewport()->mapToGlobal(place));
+    QCoreApplication::sendEvent(table->viewport(), &menu);
+    form->Actions()->StudyPopup()->hide();
+    ASSERT_EQ(List().TickedCount(), 1);
+    EXPECT_EQ(List().TickedStudies().first().PatientName, "Berg, Maja") << "the menu, too";
 }
 
 TEST_F(Browser, DroppedFilesAreCopiesWhateverIsProposed) {

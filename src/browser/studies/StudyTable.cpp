@@ -414,7 +414,8 @@ void StudyTable::Choose(const QModelIndex& row) {
 
 void StudyTable::contextMenuEvent(QContextMenuEvent* event) {
     const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
-    const QModelIndex row = byMouse ? indexAt(event->pos()) : currentIndex();
+    if (byMouse && !m_shift) return;
+    const QModelIndex row = byMouse ? indexAt(event->pos() + QPoint(0, *m_shift)) : currentIndex();
     if (!row.isValid() || m_model->IsHeading(row)) return;
     setCurrentIndex(row);
     emit MenuWanted(byMouse ? event->globalPos()
