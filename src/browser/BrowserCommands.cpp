@@ -51,7 +51,7 @@ void TStudyBrowserForm::ShowStudyPopup(const QPoint& position) {
 
 void TStudyBrowserForm::TakeOver() {
     m_parts.local->MakeLocal(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
-        UncheckAllStudiesAndUpdateFlags();
+        UntickAndUpdateFlags(studies);
         for (const TStudyInfo& study : studies) TellImagesHere(study.StudyInstanceUID);
     });
 }
@@ -96,7 +96,7 @@ void TStudyBrowserForm::CopyToFolder() {
     if (!m_parts.local->MayBegin() || !m_folderCopy->ChooseFolder()) return;
     m_parts.local->HandOn(m_parts.list->TickedStudies(), [this](const TArrStudyInfo& studies) {
         m_folderCopy->Copy(studies);
-        UncheckAllStudiesAndUpdateFlags();
+        UntickAndUpdateFlags(studies);
     });
 }
 
@@ -202,6 +202,11 @@ bool TStudyBrowserForm::DatabaseIsActive() const {
 
 void TStudyBrowserForm::UncheckAllStudiesAndUpdateFlags() {
     m_parts.list->TickAll(false);
+    UpdateLocalFlagOnStudyList();
+}
+
+void TStudyBrowserForm::UntickAndUpdateFlags(const TArrStudyInfo& studies) {
+    m_parts.list->Untick(studies);
     UpdateLocalFlagOnStudyList();
 }
 

@@ -99,6 +99,8 @@ public:
     void miAppendSelectionInViewerClick();
     void TakeOver();
     void DeleteSelection(TNyCustomForm* form);
+    /// Call after work on these studies. Others that the user has ticked meanwhile stay ticked.
+    void UntickAndUpdateFlags(const TArrStudyInfo& studies);
     void LockTicked(bool lock);
     void SetStatusRead1Click(bool read);
     void CopyToFolder();

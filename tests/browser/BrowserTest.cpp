@@ -697,6 +697,24 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
 }
 
 // Pseudonymised copies keep the UIDs of their original.
+TEST_F(Browser, WhatIsTickedWhileStudiesAreCopiedStaysTicked) {
+    Write("Berg^Maja", "1", "disc/a");
+    Write("Holm^Ida", "2", "disc/b");
+    form->ScanFolder({installation.path("disc")});
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    PreparedAnswers answers;
+    answers.Choose({installation.path("disc")});
+    for (const auto copy : {&TStudyBrowserForm::TakeOver, &TStudyBrowserForm::CopyToFolder}) {
+        List().TickOnlyRow(List().index(0, 0));
+        (form.get()->*copy)();
+        List().ToggleTick(List().index(1, 0));
+        ASSERT_TRUE(until([&] { return List().TickedCount() < 2 && !form->Parts().progress->IsActive(); }));
+        ASSERT_EQ(List().TickedCount(), 1);
+        EXPECT_EQ(List().TickedStudies().first().PatientName, "Holm, Ida");
+    }
+}
+
 TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;

@@ -85,7 +85,7 @@ private:
     void Show(const TArrStudyInfo& studies) {
         if (studies.isEmpty()) return;
         SendForm()->SetStudies(studies);
-        if (ShowInside(*SendForm()) == QDialog::Accepted) m_browser.UncheckAllStudiesAndUpdateFlags();
+        if (ShowInside(*SendForm()) == QDialog::Accepted) m_browser.UntickAndUpdateFlags(studies);
     }
 
     // Places the window anew each time, since window managers shift a window by its frame when it is shown
