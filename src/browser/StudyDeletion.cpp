@@ -105,7 +105,8 @@ bool StudyDeletion::Confirm(TNyCustomForm* form, const QList<Step>& steps) const
 }
 
 bool StudyDeletion::IsFree(const Step& step) {
-    const QStringList uses = Archive::Instance().DeletionWaitsFor(step.study);
+    QStringList uses = Archive::Instance().DeletionWaitsFor(step.study);
+    if (uses.isEmpty() && Archive::Instance().NumberOfFiles(step.study) != step.files) uses << "changed";
     if (!uses.isEmpty()) m_inUse << step.name + " (" + UsesText(uses) + ')';
     return uses.isEmpty();
 }
@@ -121,6 +122,7 @@ void StudyDeletion::NameUsed(TNyCustomForm* form) {
 void StudyDeletion::DeleteSelection(TNyCustomForm* form) {
     if (!m_steps.empty()) return;
     QList<Step> steps = Selected();
+    for (Step& step : steps) step.files = Archive::Instance().NumberOfFiles(step.study);
     steps.removeIf([this](const Step& step) { return !IsFree(step); });
     NameUsed(form);
     if (steps.isEmpty() || !Confirm(form, steps)) return;

@@ -14,7 +14,7 @@ class TNyCustomForm;
 
 /// Deletes what is ticked, or the focused image, from the local database: one question, then one study after
 /// the other while the window can be used. Studies in use are left out, also those whose use begins while the
-/// question is open or others are deleted.
+/// question is open or others are deleted. So are studies that have got more images since the question.
 class StudyDeletion : public QObject {
     Q_OBJECT
 public:
@@ -36,9 +36,10 @@ private:
         bool isWhole = false;  ///< the whole study is deleted; else `series`, or only `image`
         QStringList series = {};
         QString image = {};
+        int files = 0;  ///< the number of the study's files when the question was asked
     };
     QList<Step> Selected() const;
-    /// Whether the step's study may be deleted. A study in use is noted for NameUsed.
+    /// Whether the step's study may be deleted. One that is in use or has changed is noted for NameUsed.
     bool IsFree(const Step& step);
     void NameUsed(TNyCustomForm* form);
     bool Confirm(TNyCustomForm* form, const QList<Step>& steps) const;

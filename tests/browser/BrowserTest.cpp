@@ -1308,6 +1308,26 @@ TEST_F(Browser, DeletesNothingThatIsUsedOrReceivedMeanwhile) {
     EXPECT_EQ(Archive::Instance().DeletionWaitsFor(arriving), QStringList()) << "the device has sent all";
 }
 
+TEST_F(Browser, ImagesThatComeAfterTheQuestionAreNotDeleted) {
+    Phantom phantom(Phantom::CT);
+    const auto import = [&](int slices) {
+        phantom.slices = slices;
+        for (const QString& file : phantom.write(installation.path("import")))
+            ImportFileToDatabase(file, false);
+    };
+    import(2);
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    QTimer::singleShot(0, form.get(), [&] { import(7); });
+    form->DeleteSelection(form.get());
+    ASSERT_TRUE(until([&] { return answers.Asked().size() == 2; }));
+    EXPECT_TRUE(answers.Details().first().contains("(2 images)"));
+    EXPECT_TRUE(answers.Details().last().contains("changed")) << "says why";
+    EXPECT_EQ(Archive::Instance().NumberOfFiles(phantom.studyUid), 7);
+}
+
 TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
     Import("Holm^Ida", "1");
     ASSERT_TRUE(until([&] { return List().Count() == 1; }));
