@@ -63,6 +63,7 @@ QCursor Cursors::Of(int slot) {
     const int shown = replaced.value(slot, slot);
     if (shown == UpDown) return Qt::SizeVerCursor;
     if (shown == Cross) return Qt::CrossCursor;
+    if (shown == Text) return Qt::IBeamCursor;
     const QString icon = iconOf(shown);
     if (icon.isEmpty()) return Qt::ArrowCursor;
     auto cursor = made.find({shown, edge});
@@ -78,6 +79,8 @@ int Cursors::SlotOfTool(int tool) {
             return Window;
         case MouseTool::Magnifier:
             return Magnifier;
+        case MouseTool::Text:
+            return Text;
         case MouseTool::ZoomPan:
             return Pan;
         case MouseTool::Erase:

@@ -18,6 +18,7 @@ enum Slot {
     Stack = 9,
     Modify = 10,
     MagnifierWindow = 11,
+    Text = 12,
 };
 
 QCursor Of(int slot);

@@ -20,7 +20,7 @@
 namespace {
 
 enum Mode {
-    TextMode = MouseTool::Stack,
+    TextMode = MouseTool::Text,
     WindowMode = MouseTool::Window,
     ShutterMode = int(Measurement::Shutter)
 };

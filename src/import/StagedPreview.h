@@ -63,7 +63,7 @@ private:
     StagingModel* m_model;
     TNyCustomForm* m_window;
     ImportThumbPtr m_item;
-    int FMode = 1;  ///< what the mouse does: 0 text, 1 window, 12 shutter
+    int FMode = 1;  ///< what the mouse does: 4 text, 1 window, 12 shutter
     /// The window when the mouse was pressed; empty while no button is down.
     std::optional<GreyWindow> m_before;
     int m_editing = 0;

@@ -9,6 +9,7 @@ enum Number {
     Window = 1,
     WindowFromRegion = 2,
     Magnifier = 3,
+    Text = 4,  ///< no tool of the view itself: the import window asks for a text
     ZoomPan = 7,
     Erase = 15,
     Modify = 16,

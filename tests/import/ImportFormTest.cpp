@@ -311,6 +311,12 @@ TEST_F(ImportFormTest, OnlyThePictureThatSomebodyHasMarkedSaysWhichSideIsWhich) 
     EXPECT_EQ(sides, QStringList({"", "L\\F"}));
 }
 
+TEST_F(ImportFormTest, TheToolForTextsHasTheirPointer) {
+    Open({Picture("a.jpg")}, 1);
+    form->Commands()->Find("TextOverlay1")->trigger();
+    EXPECT_EQ(form->findChild<QWidget*>("PreviewImage")->cursor().shape(), Qt::IBeamCursor);
+}
+
 TEST_F(ImportFormTest, TheFirstPictureGetsWhatWasTypedBefore) {
     auto* fields = form->findChild<ImageFields*>();
     form->show();
