@@ -103,11 +103,11 @@ QList<FinalObject> TImport2DcmForm::MakeObjects() {
     const int grouping = FDIFrame->cbDependencies->currentIndex();
     const bool isOneStudy = grouping != DifferentStudies || m_isStored;
     if (ImportStudyUID.isEmpty()) ImportStudyUID = GenerateUID(2);
-    // Name and sex come from a stored image. The fields can lack parts of the name, and cannot leave the sex
-    // open.
+    // Name, sex and time come from a stored image. The fields can lack parts of the name, and cannot leave
+    // the sex open. A study has one time, whatever the time of its further series.
     if (const TdcmHdrObj stored = storedImage(isOneStudy ? ImportStudyUID : QString()); stored.IsValid())
         for (auto& [tag, text] : common.elements)
-            if (tag == Tag::PatientsSex ||
+            if (tag == Tag::PatientsSex || tag == Tag::StudyTime ||
                 (tag == Tag::PatientName && !stored.ReadTagValue(Tag::PatientName).isEmpty()))
                 text = stored.ReadTagValue(tag);
 

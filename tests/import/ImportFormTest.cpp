@@ -283,6 +283,7 @@ TEST_F(ImportFormTest, WhatBelongsToAStoredStudyGoesWithItAlone) {
     ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
     TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
     study.InstitutionName = "Another hospital";
+    study.StudyTime.clear();  // the window does not know it either after "Next series"
     auto* frame = form->findChild<TDIFrameCustom*>();
     Open({Picture("a.jpg")}, 1);
     frame->cbDependencies->setCurrentIndex(0);
@@ -295,6 +296,8 @@ TEST_F(ImportFormTest, WhatBelongsToAStoredStudyGoesWithItAlone) {
     for (const TImageInfo& image : images)
         EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientsSex), "");
     EXPECT_EQ(TdcmHdrObj(images.last().ImgFilename).ReadTagValue(Tag::InstitutionName), "Northgate");
+    EXPECT_EQ(TdcmHdrObj(images.last().ImgFilename).ReadTagValue(Tag::StudyTime),
+              TdcmHdrObj(images.first().ImgFilename).ReadTagValue(Tag::StudyTime));
 
     form->show();
     EXPECT_EQ(frame->cbDependencies->currentIndex(), 0) << "as the user has chosen it for new ones";
