@@ -80,7 +80,7 @@ TDIFrameCustom::TDIFrameCustom(const QString& IniDirectory, QWidget* AOwner)
     cbDependencies->addItems({"different studies", "same study but different series", "same series"});
     cbDependencies->setCurrentIndex(2);
 
-    auto* all = new QVBoxLayout(this);
+    auto* all = m_all = new QVBoxLayout;
     all->setContentsMargins(16, 12, 16, 16);
     all->setSpacing(10);
     all->addLayout(MakeHeading());
@@ -115,6 +115,7 @@ QLayout* TDIFrameCustom::MakeHeading() {
     connect(btnClear, &QPushButton::clicked, this, [this] {
         ClearInputMaskContent();
         emit Cleared();
+        AskForPatient();
     });
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
@@ -213,7 +214,8 @@ void TDIFrameCustom::FillList(QComboBox* list) {
     list->setCurrentIndex(list->isEditable() ? -1 : 0);
 }
 
-void TDIFrameCustom::LoadLists() {
+void TDIFrameCustom::Complete() {
+    setLayout(m_all);
     for (QComboBox* list : std::as_const(m_lists)) FillList(list);
     for (QComboBox* list : {cbPerformingPhys, cbPerformingRad, cbInstitution})
         list->setCurrentIndex(m_ini.ReadInteger(entries, SectionOf(list), -1));
@@ -331,6 +333,13 @@ void TDIFrameCustom::ClearInputMaskContent() {
     FStudyTime.clear();
     m_nameAsSet = {};
     TextsAreGiven();
+}
+
+void TDIFrameCustom::AskForPatient() {
+    if (auto* pages = findChild<QTabWidget*>()) pages->setCurrentIndex(0);
+    auto* name = static_cast<QLineEdit*>(focusProxy());
+    name->setFocus();
+    name->selectAll();
 }
 
 void TDIFrameCustom::SwitchStudyLevelTags(bool enable) {
@@ -490,7 +499,7 @@ TDIFrameHuman::TDIFrameHuman(const QString& IniDirectory, QWidget* AOwner)
                                   {MakeField("lbBirth", "Date of birth", dtpBirth), 0},
                                   {MakeField("lbSex", "Sex", cbSex), 0}}));
     setFocusProxy(edPatientLastName);
-    LoadLists();
+    Complete();
 }
 
 QString TDIFrameHuman::PatientID() const {

@@ -28,6 +28,8 @@ public:
     /// Stores the choices that the next start shows again.
     void PrepareDestruction();
     virtual void ClearInputMaskContent();
+    /// Puts the cursor into the patient's name and marks it, so that the next name replaces it.
+    void AskForPatient();
     /// Call with false when the study exists already: its own data cannot be changed here.
     void SwitchStudyLevelTags(bool enable);
     /// The name in the form "Doe^John". Until somebody types, this is the name as it was set, with parts that
@@ -94,8 +96,9 @@ protected:
     /// Fills in birth date and sex of a patient who is in the database already, as soon as name and ID are
     /// known. What the user has typed stays. Both values are removed again when name or ID change.
     void TakeStoredPatient();
-    /// Fills the lists from the ini file. Call when all lists have been made.
-    void LoadLists();
+    /// Shows all fields, with Tab leading from the first to the last, and fills the lists from the ini file.
+    /// Call when an edition has made its own fields.
+    void Complete();
     virtual QString SectionOf(const QComboBox* list) const;
     virtual void ComboBoxAddClick(QComboBox* list);
     virtual void ComboBoxRemoveClick(QComboBox* list);
@@ -124,6 +127,8 @@ private:
         QString birth, sex;
     } m_stored;
 
+    /// Gets its widget in Complete(), when all fields are in it, since Tab follows their order.
+    QVBoxLayout* m_all;
     QList<QComboBox*> m_lists;
     QLabel *lbAdded, *lbWrong;
     bool m_hasItems = false;

@@ -75,7 +75,7 @@ TDIFrameVet::TDIFrameVet(const QString& IniDirectory, QWidget* AOwner)
     for (QRadioButton* choice : {rbRespPerson, rbRespOrg})
         connect(choice, &QRadioButton::toggled, this, &TDIFrameVet::SwitchOwner);
     rbRespPerson->setChecked(true);
-    LoadLists();
+    Complete();
 }
 
 QWidget* TDIFrameVet::MakeAnimal() {

@@ -291,5 +291,6 @@ void TImport2DcmForm::NextStudy() {
         edit->clear();
     ImportStudyUID.clear();
     FSeriesNumber = 0;
+    FDIFrame->AskForPatient();
     UpdateTexts();
 }

@@ -134,6 +134,25 @@ protected:
 
 }  // namespace
 
+TEST_F(ImportFormTest, WhoeverTypesOnReachesTheNextFieldAndTheNextPatient) {
+    Open({Picture("a.jpg")}, 1);
+    const auto type = [this](const QString& keys) {
+        form->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(form.get()));
+        for (const QChar key : keys) QTest::keyClick(QApplication::focusWidget(), key.toLatin1());
+    };
+    const auto* frame = form->findChild<TDIFrameCustom*>();
+    type("Holm\tIda\t12\t\tF\t\t\tA1\tletter");
+    EXPECT_EQ(frame->PatientName() + frame->cbSex->currentText(), "Holm^IdaF");
+    EXPECT_EQ(frame->edAccession->text() + frame->edStudyDescription->text(), "A1letter");
+    Import(TImportInfoDialog::NextStudy);
+    type("Berg\tAnna");
+    EXPECT_EQ(frame->PatientName(), "Berg^Anna");
+    frame->btnClear->click();
+    type("Roe");
+    EXPECT_EQ(frame->PatientName(), "Roe");
+}
+
 TEST_F(ImportFormTest, ACallOfAnotherProgramWaitsForWhoeverWorksHere) {
     form->setModal(true);  // as in the program
     form->show();
@@ -655,6 +674,8 @@ TEST_F(ImportFormTest, AnAnimalHasItsOwner) {
     EXPECT_EQ(pages->currentIndex(), 2);
     EXPECT_FALSE(pages->widget(0)->isVisible());
     EXPECT_FALSE(pages->widget(1)->isVisible());
+    QTest::keyClick(&frame, Qt::Key_Tab);
+    EXPECT_TRUE(frame.dtpStudy->hasFocus());
 
     frame.findChild<QToolButton*>("btnRemoveSpecies")->click();
     EXPECT_FALSE(IniFile(folder.path("ImportToDicom.ini")).SectionExists("DogBreed"));
