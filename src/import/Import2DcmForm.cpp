@@ -138,10 +138,9 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
                      .details = problem,
                      .type = QMessageBox::Warning});
     });
-    connect(m_scanFolder, &ScanFolder::Arrived, this, [this](const QString& file) {
-        m_queue->Add(m_photographs->Take(file), true);
-        UpdateTexts();
-    });
+    connect(m_scanFolder, &ScanFolder::Arrived, this,
+            [this](const QString& file) { m_queue->Add(m_photographs->Take(file), true); });
+    connect(m_scanFolder, &ScanFolder::Looked, this, &TImport2DcmForm::UpdateTexts);
     connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
     connect(FDIFrame, &TDIFrameCustom::WorklistImportClicked, this, &TImport2DcmForm::WorklistImportClicked);
     connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { SetStudy({}); });
@@ -306,7 +305,7 @@ void TImport2DcmForm::UpdateTexts() {
     FDIFrame->Image->setEnabled(!m_preview->Shown() || !m_preview->Shown()->staged.isDocument);
     FDIFrame->MarkMissing(count > 0);
     Imp2DCMBtn->setEnabled(count > 0 && !IsConverting() && !m_run);
-    if (m_result) m_result->AllowNextStudy(IsIdle());
+    if (m_result) m_result->AllowNextStudy(IsDone());
     Commands()->Refresh();
 }
 
@@ -390,6 +389,10 @@ bool TImport2DcmForm::IsIdle() const {
     return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning();
 }
 
+bool TImport2DcmForm::IsDone() const {
+    return IsIdle() && !m_scanFolder->IsExpecting();
+}
+
 bool TImport2DcmForm::IsFree() const {
     const QWidget* dialog = QApplication::activeModalWidget();
     return IsIdle() && (!dialog || dialog == this) &&
@@ -401,10 +404,18 @@ bool TImport2DcmForm::FormCloseQuery() {
     if (!HasItems() && !m_scanner->IsScanning()) return true;
     const QString scanRuns =
         TNyLocalize::Localize("ImportScanRuns", "Pages are still being scanned. Do you want to close?");
-    return ShowMessage(this, {.text = HasItems() ? Messages[PendingImages] : scanRuns,
-                              .type = QMessageBox::Warning,
-                              .buttons = QMessageBox::Yes | QMessageBox::No,
-                              .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
+    return MayDelete(HasItems() ? Messages[PendingImages] : scanRuns, QMessageBox::Warning);
+}
+
+// Asks before the pictures in the list are deleted. Photographs that come meanwhile stay in their folder.
+bool TImport2DcmForm::MayDelete(const QString& question, QMessageBox::Icon type) {
+    m_scanFolder->Stop();
+    const auto answer = ShowMessage(this, {.text = question,
+                                           .type = type,
+                                           .buttons = QMessageBox::Yes | QMessageBox::No,
+                                           .defaultButton = QMessageBox::No});
+    m_scanFolder->Continue();
+    return answer == QMessageBox::Yes;
 }
 
 void TImport2DcmForm::done(int result) {
@@ -465,6 +476,7 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     FSeriesNumber = highestSeries(studyUid);
     m_whose = FDIFrame->Patient();
     m_isNext = false;
+    m_scanFolder->Release();
 }
 
 // Forgets the study of a worklist order, of another program's call or of the last import, and all that came
@@ -733,11 +745,7 @@ void TImport2DcmForm::DeleteAll() {
 }
 
 void TImport2DcmForm::DeleteBtnClick() {
-    if (ShowMessage(this, {.text = Messages[DeleteImages],
-                           .type = QMessageBox::Question,
-                           .buttons = QMessageBox::Yes | QMessageBox::No,
-                           .defaultButton = QMessageBox::No}) == QMessageBox::Yes)
-        DeleteAll();
+    if (MayDelete(Messages[DeleteImages], QMessageBox::Question)) DeleteAll();
 }
 
 // Files can be dropped anywhere in the window, a thumbnail on the button that deletes it.

@@ -95,9 +95,11 @@ private:
     void OfferLeftFiles();
     void FormClose();
     bool FormCloseQuery();
+    bool MayDelete(const QString& question, QMessageBox::Icon type);
     void UpdateTexts();
     QString PatientText() const;
     bool IsIdle() const;  ///< no picture waits to be imported, scanned or read
+    bool IsDone() const;  ///< IsIdle(), and the watched folder has no photograph of this patient
 
     // The list
     void LoadFromFileBtnClick();

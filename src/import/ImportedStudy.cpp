@@ -12,6 +12,7 @@
 #include "import/DIFrameCustom.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
+#include "import/ScanFolder.h"
 #include "import/StagedPicture.h"
 #include "import/StagedPreview.h"
 #include "ui/MessageDialog.h"
@@ -262,6 +263,8 @@ void TImport2DcmForm::ImportEnded() {
     if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
     m_running.clear();
 
+    // The next patient may be photographed while the result is shown.
+    m_scanFolder->HoldNewFiles(true);
     TImportInfoDialog dialog(result, this);
     m_result = &dialog;
     UpdateTexts();
@@ -278,7 +281,11 @@ void TImport2DcmForm::ImportEnded() {
         m_whose = FDIFrame->Patient();
         m_isNext = true;
     }
-    if (choice == TImportInfoDialog::Close && result.stored == result.all) close();
+    if (choice == TImportInfoDialog::Close && result.stored == result.all && !m_scanFolder->IsExpecting())
+        close();
+    m_scanFolder->HoldNewFiles(false);
+    // While pictures of this patient are left, those that were held would be stored as his.
+    if (IsDone()) m_scanFolder->Release();
 }
 
 // Begins another study: of the same patient, until another one is typed.

@@ -19,33 +19,59 @@ ScanFolder::ScanFolder(QObject* parent) : QObject(parent) {
 void ScanFolder::Start(const QString& folder) {
     m_seen.clear();
     m_told.clear();
+    m_held.clear();
+    m_isHolding = false;
     m_folder.clear();
     if (folder.isEmpty()) return;
     if (!SafeDirectoryExists(folder))
         return TLogger::getInstance()->Log(LOG_WARNING, "Import",
                                            "The defined image scan folder [" + folder + "] does not exist.");
     m_folder = QDir(folder).absolutePath() + '/';
-    m_timer.start();
+    Continue();
 }
 
-void ScanFolder::Look() {
-    QHash<QString, TFileAge> present;
-    QStringList complete;
+void ScanFolder::Continue() {
+    if (!m_folder.isEmpty()) m_timer.start();
+}
+
+void ScanFolder::ListFiles() {
+    QMap<QString, TFileAge> present;
     for (const QFileInfo& info : QDir(m_folder).entryInfoList(QDir::Files)) {
         if (!PictureEndings().contains(info.suffix().toLower())) continue;
         const QString file = info.absoluteFilePath();
-        const TFileAge age = ComputeFileAge(file);
-        present[file] = age;
-        if (age.Size > 0 && m_seen.value(file) == age && m_told.value(file) != age) complete << file;
+        if (m_isHolding && !m_seen.contains(file)) m_held << file;
+        present[file] = m_seen.value(file);
+    }
+    m_seen = present;
+}
+
+void ScanFolder::HoldNewFiles(bool isOn) {
+    if (!m_folder.isEmpty()) ListFiles();
+    m_isHolding = isOn;
+}
+
+bool ScanFolder::IsExpecting() const {
+    return std::any_of(m_seen.keyBegin(), m_seen.keyEnd(), [this](const QString& file) {
+        return !m_held.contains(file) && !m_told.contains(file) && GetFileSizeByName(file) > 0;
+    });
+}
+
+void ScanFolder::Look() {
+    ListFiles();
+    QStringList complete;
+    for (auto file = m_seen.begin(); file != m_seen.end(); ++file) {
+        const TFileAge age = ComputeFileAge(file.key()), before = std::exchange(*file, age);
+        if (age.Size > 0 && before == age && m_told.value(file.key()) != age && !m_held.contains(file.key()))
+            complete << file.key();
     }
     // Sorts by age, which is the order of scanning. Files of the same age stay sorted by name.
-    std::stable_sort(complete.begin(), complete.end(), [&present](const QString& a, const QString& b) {
-        return present[a].Modified < present[b].Modified;
+    std::stable_sort(complete.begin(), complete.end(), [this](const QString& a, const QString& b) {
+        return m_seen[a].Modified < m_seen[b].Modified;
     });
-    m_seen = present;
-    m_told.removeIf([&present](auto told) { return !present.contains(told.key()); });
+    m_told.removeIf([this](auto told) { return !m_seen.contains(told.key()); });
     for (const QString& file : std::as_const(complete)) {
-        m_told[file] = present[file];
+        m_told[file] = m_seen[file];
         emit Arrived(file);
     }
+    emit Looked();
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QHash>
+#include <QMap>
 #include <QObject>
+#include <QSet>
 #include <QTimer>
 
 #include "core/Files.h"
@@ -16,16 +18,28 @@ public:
     /// Watches no folder when `folder` is empty.
     void Start(const QString& folder);
     void Stop() { m_timer.stop(); }
+    void Continue();                                    ///< after Stop(), with the same folder
     const QString& Folder() const { return m_folder; }  ///< with "/" at the end; empty: none is watched
     /// Looks for new files. A timer calls it every two seconds.
     void Look();
 
+    /// Files that come while this is on are not reported before Release(). Files that are there already are.
+    void HoldNewFiles(bool isOn);
+    void Release() { m_held.clear(); }
+    /// Whether the folder has files that will be reported without Release().
+    bool IsExpecting() const;
+
 signals:
     void Arrived(const QString& file);
+    void Looked();
 
 private:
+    void ListFiles();
+
     QString m_folder;
     QTimer m_timer;
-    QHash<QString, TFileAge> m_seen;
+    QMap<QString, TFileAge> m_seen;   ///< files in the folder; without an age before the next look
     QHash<QString, TFileAge> m_told;  ///< reported files, until they are gone or written anew
+    QSet<QString> m_held;             ///< files that wait for Release()
+    bool m_isHolding = false;
 };

@@ -30,6 +30,7 @@
 #include "import/ImageFields.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
+#include "import/ScanFolder.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "platform/Installation.h"
 #include "support/DcmtkTools.h"
@@ -107,12 +108,14 @@ protected:
         });
         form->findChild<QPushButton*>("btnWorklist")->click();
     }
-    /// Presses "Import" and answers what is asked at the end.
-    void Import(TImportInfoDialog::Choice choice = TImportInfoDialog::Close) {
+    /// Presses "Import" and answers what is asked at the end. `meanwhile` runs before the answer.
+    void Import(TImportInfoDialog::Choice choice = TImportInfoDialog::Close,
+                const std::function<void(QDialog&)>& meanwhile = {}) {
         for (const char* field : {"edPatientLastName", "edPatientID"})
             if (form->findChild<QLineEdit*>(field)->text().isEmpty()) Type(field, "12");
         bool isAnswered = false;
-        answers.Use([&](QDialog&) {
+        answers.Use([&](QDialog& result) {
+            if (meanwhile) meanwhile(result);
             isAnswered = true;
             return int(choice);
         });
@@ -398,6 +401,40 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     EXPECT_EQ(Archive::Instance().Find(TStudyInfo()).size(), 1);
     EXPECT_EQ(photographs(), 0);
     EXPECT_TRUE(QDir(watched).isEmpty());
+}
+
+TEST_F(ImportFormTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
+    const QString watched = folder.path("watched");
+    QDir().mkpath(watched);
+    Info().GetTwainSettings()->ImageFolderToScan = watched;
+    const auto photograph = [&](const QString& name) {
+        ASSERT_TRUE(QFile::rename(Picture(name), watched + '/' + name));
+    };
+    const auto look = [&] {
+        for (int i = 0; i < 2; ++i) form->findChild<ScanFolder*>()->Look();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !form->IsConverting(); }, patience));
+    };
+    const auto importAndPhotograph = [&](const QString& name, TImportInfoDialog::Choice choice) {
+        bool canGoOn = false;
+        Import(choice, [&](QDialog& result) {
+            canGoOn = result.findChild<QPushButton*>("Button2")->isEnabled();
+            photograph(name);
+            look();
+            EXPECT_EQ(result.findChild<QPushButton*>("Button2")->isEnabled(), canGoOn);
+        });
+        if (form->isVisible()) look();
+        return canGoOn;
+    };
+    Open({Picture("a.jpg")}, 1);
+    photograph("late.jpg");
+    EXPECT_FALSE(importAndPhotograph("hers.jpg", TImportInfoDialog::NextSeries));
+    EXPECT_EQ(List().rowCount(), 1) << "the late one is his";
+    EXPECT_TRUE(QFile::exists(watched + "/hers.jpg"));
+    EXPECT_TRUE(importAndPhotograph("hers2.jpg", TImportInfoDialog::NextStudy));
+    EXPECT_EQ(List().rowCount(), 2);
+    EXPECT_TRUE(importAndPhotograph("next.jpg", TImportInfoDialog::Close));
+    EXPECT_FALSE(form->isVisible());
+    EXPECT_TRUE(QFile::exists(watched + "/next.jpg"));
 }
 
 TEST_F(ImportFormTest, NoStudyBeginsWhilePicturesOfTheLastOneCome) {
