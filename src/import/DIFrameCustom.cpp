@@ -275,6 +275,23 @@ void TDIFrameCustom::KeepPatientName(const QString& name) {
     m_nameAsSet = {StripTrailingCarets(personName(name)), family->text(), given->text()};
 }
 
+bool TDIFrameCustom::HasFamilyName() const {
+    return !GetNameControls().first->text().trimmed().isEmpty();
+}
+
+QString TDIFrameCustom::FamilyNameCaption() const {
+    return m_wanted.first()->accessibleName();
+}
+
+QStringList TDIFrameCustom::Missing(bool needsFamilyName) const {
+    QStringList captions;
+    if (PatientName().isEmpty()) captions << m_wanted.first()->accessibleName();
+    if (needsFamilyName && !HasFamilyName()) captions << FamilyNameCaption();
+    if (PatientID().isEmpty()) captions << m_wanted.last()->accessibleName();
+    captions.removeDuplicates();
+    return captions;
+}
+
 void TDIFrameCustom::TakeStoredPatient() {
     const QString id = PatientID(), name = ComparableName(PatientName());
     const QString asked = id + '\n' + name;

@@ -39,6 +39,11 @@ public:
     virtual QString PatientID() const = 0;
     virtual void SetPatientID(const QString& id) = 0;
     PatientKey Patient() const { return {PatientID(), PatientName()}; }
+    /// Whether the name has its first part: the family name, or an animal's owner.
+    bool HasFamilyName() const;
+    /// Captions of the fields for name and ID that are empty. A name can lack its first part, unless
+    /// `needsFamilyName`.
+    QStringList Missing(bool needsFamilyName) const;
     virtual QString ResponsiblePerson() const { return {}; }
     QString PatientAge() const;  ///< on the day of the study; empty without birth date
     QDate PatientBirthDate() const;
@@ -83,6 +88,7 @@ signals:
 protected:
     /// The family name's field, then the given name's.
     virtual std::pair<QLineEdit*, QLineEdit*> GetNameControls() const = 0;
+    virtual QString FamilyNameCaption() const;
     static void SplitAndFillNames(const QString& name, QLineEdit* family, QLineEdit* given);
     void KeepPatientName(const QString& name);
     static QString JoinNames(const QLineEdit* family, const QLineEdit* given);

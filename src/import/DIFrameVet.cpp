@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int ownerPage = 1;
+
 QWidget* makePage(const char* name, std::initializer_list<QLayout*> rows) {
     auto* content = new QVBoxLayout;
     content->setSpacing(10);
@@ -160,6 +162,10 @@ void TDIFrameVet::SwitchOwner() {
 
 std::pair<QLineEdit*, QLineEdit*> TDIFrameVet::GetNameControls() const {
     return {rbRespOrg->isChecked() ? edRespOrg : edRespPersonLast, edAnimalName};
+}
+
+QString TDIFrameVet::FamilyNameCaption() const {
+    return m_pages->tabText(ownerPage);
 }
 
 void TDIFrameVet::SetPatientName(const QString& name) {

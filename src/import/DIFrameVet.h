@@ -32,6 +32,7 @@ public:
 
 protected:
     std::pair<QLineEdit*, QLineEdit*> GetNameControls() const override;
+    QString FamilyNameCaption() const override;
     QString SectionOf(const QComboBox* list) const override;
     void ComboBoxAddClick(QComboBox* list) override;
     void ComboBoxRemoveClick(QComboBox* list) override;

@@ -475,7 +475,7 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     ImportStudyUID = studyUid;
     FSeriesNumber = highestSeries(studyUid);
     m_whose = FDIFrame->Patient();
-    m_isNext = false;
+    m_isNext = m_hadFamilyName = false;
     m_scanFolder->Release();
 }
 
@@ -487,8 +487,10 @@ void TImport2DcmForm::ForgetStudyOfAnother() {
     // typed yet.
     if (m_isNext && typed.id == m_whose.id) typed.id.clear();
     if (m_isStored || m_whose.IsEmpty() || typed.IsEmpty() || !AreDifferent(m_whose, typed)) return;
+    const bool hadFamilyName = FDIFrame->HasFamilyName();
     FDIFrame->ForgetFormerPatient(typed);
     SetStudy({});
+    m_hadFamilyName = hadFamilyName;
     m_whose = {};  // all that is left was typed
 }
 

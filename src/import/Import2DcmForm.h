@@ -157,10 +157,11 @@ private:
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once
 
-    QString ImportStudyUID;   ///< the study that gets the next import; empty: a new one
-    PatientKey m_whose;       ///< the patient of this study and of the filled fields; empty: all was typed
-    bool m_isNext = false;    ///< his study is stored: whoever is typed next is another one
-    bool m_isStored = false;  ///< the study ImportStudyUID exists already
+    QString ImportStudyUID;  ///< the study that gets the next import; empty: a new one
+    PatientKey m_whose;      ///< the patient of this study and of the filled fields; empty: all was typed
+    bool m_isNext = false;   ///< his study is stored: whoever is typed next is another one
+    bool m_hadFamilyName = false;  ///< the patient who was typed over had one, or an animal an owner
+    bool m_isStored = false;       ///< the study ImportStudyUID exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< number of the last series; the next one gets the next number
 

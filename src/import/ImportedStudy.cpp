@@ -158,11 +158,12 @@ bool TImport2DcmForm::IsOfOnePatient() {
 }
 
 bool TImport2DcmForm::ConfirmNameless() {
-    const PatientKey patient = FDIFrame->Patient();
-    if (m_isStored || (!patient.id.isEmpty() && !patient.name.isEmpty())) return true;
+    const QStringList missing = FDIFrame->Missing(m_hadFamilyName);
+    if (m_isStored || missing.isEmpty()) return true;
     const Message question{.text = TNyLocalize::Localize("ImportNameless",
-                                                         "The patient's name or ID is missing. Do you want "
-                                                         "to import the images without it?"),
+                                                         "Missing: %s. Do you want to import the images "
+                                                         "anyway?")
+                                       .replace("%s", missing.join(", ")),
                            .type = QMessageBox::Warning,
                            .buttons = QMessageBox::Yes | QMessageBox::No,
                            .defaultButton = QMessageBox::No};
@@ -280,6 +281,7 @@ void TImport2DcmForm::ImportEnded() {
         FDIFrame->TextsAreGiven();
         m_whose = FDIFrame->Patient();
         m_isNext = true;
+        m_hadFamilyName = false;
     }
     if (choice == TImportInfoDialog::Close && result.stored == result.all && !m_scanFolder->IsExpecting())
         close();

@@ -626,6 +626,30 @@ TEST_F(ImportFormTest, WhoeverIsTypedOverAPatientGetsNothingOfHis) {
         }
 }
 
+TEST_F(ImportFormTest, AFamilyNameThatWentWithTheFormerPatientIsAskedFor) {
+    constexpr char given[] = "edPatientFirstName", id[] = "edPatientID", nothing[] = "ImportInfoDialog";
+    const struct {
+        const char* former;
+        QList<std::pair<const char*, QString>> typed;
+        const char* asked;
+    } cases[] = {
+        {"Holm^Ida", {{id, "13"}, {given, "Jan"}}, "Missing: Last Name."},
+        {"Holm^Ida", {{id, "13"}}, "Missing: Last Name."},
+        {"Holm^Ida", {{given, "Jan"}, {id, ""}}, "Missing: Patient ID."},
+        {"^Ida", {{id, "13"}, {given, "Jan"}}, nothing},
+        {"^Ida", {}, nothing},
+    };
+    for (const auto& [former, typed, asked] : cases) {
+        form->TakeCall(orderOf(former, "12"));
+        if (!form->HasItems()) Open({Picture("a.jpg")}, 1);
+        for (const auto& [field, text] : typed) Enter(field, text);
+        const qsizetype before = answers.Asked().size();
+        form->findChild<QPushButton*>("Imp2DCMBtn")->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return answers.Asked().size() > before; }, patience));
+        EXPECT_TRUE(answers.Asked()[before].startsWith(asked)) << answers.Asked()[before].toStdString();
+    }
+}
+
 TEST_F(ImportFormTest, ImagesThatHaveAPatientKeepHim) {
     Phantom anna(Phantom::CT), bert(Phantom::CT);
     anna.slices = bert.slices = 1;
@@ -783,6 +807,7 @@ TEST_F(ImportFormTest, AnAnimalThatIsTypedOverAnotherGetsItsOwnOwner) {
     EXPECT_FALSE(bella.contains(Tag::PatientSpeciesDescription));
     EXPECT_EQ(bella[Tag::PatientBreedDescription], "Spitz");
     EXPECT_EQ(frame.edAID->text(), "");
+    EXPECT_EQ(frame.Missing(true), QStringList({"Owner", "Animal ID"}));
 
     frame.rbRespOrg->setChecked(true);
     frame.edRespOrg->setText("City Zoo");
