@@ -402,6 +402,10 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     EXPECT_TRUE(Until([&] { return Text()->hasFocus(); }));
 
     goToThePictures();
+    QTest::keyClick(&Parts().views, Qt::Key_M, Qt::ControlModifier);
+    EXPECT_TRUE(Until([&] { return Writer()->findChild<QTreeView*>("MacroTree")->hasFocus(); }));
+
+    goToThePictures();
     QTest::keyClick(&Parts().views, Qt::Key_End);
     EXPECT_TRUE(Until([&] { return form->GetActViewer()->LoadedImageNumber() == 4; }));
     QTest::keyClick(&Parts().views, Qt::Key_1, Qt::ControlModifier);

@@ -60,8 +60,10 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
-// Whether the key types text: letters, digits, signs and blanks, also Enter and Backspace.
+// Whether the key is meant for the text of a report: letters, digits, signs and blanks, also Enter and
+// Backspace, and Ctrl+M, which leads to the text modules.
 bool isTyped(const QKeyEvent& event) {
+    if (event.key() == Qt::Key_M && event.modifiers() == Qt::ControlModifier) return true;
     if (event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) return false;
     const bool edits =
         event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter || event.key() == Qt::Key_Backspace;
@@ -160,9 +162,9 @@ QWidget* ViewerKeys::textField() const {
 }
 
 void ViewerKeys::type(QWidget* text, QEvent* event) {
+    text->setFocus();
     QApplication::sendEvent(text, event);
     text->window()->activateWindow();
-    text->setFocus();
 }
 
 // Passes accents on to the report. An accent and its letter are two keys, which the platform joins only for a
