@@ -467,6 +467,12 @@ TEST_F(Reports, ANameTypedAfterAClickReplacesTheOneThatWasThere) {
     EXPECT_EQ(observer->currentText(), "Berg");
     clickAndType("Dr. ");
     EXPECT_EQ(observer->currentText(), "Dr. Berg") << "the next click leads to a letter";
+    form->activateWindow();
+    ASSERT_TRUE(Until([&] { return QApplication::activeWindow() == form.get(); }));
+    Writer()->activateWindow();
+    ASSERT_TRUE(Until([&] { return observer->hasFocus(); }));
+    clickAndType("Holm");
+    EXPECT_EQ(observer->currentText(), "Holm") << "the cursor comes back from the pictures";
 }
 
 TEST_F(Reports, LeaveThePicturesFreeWhenTheirMonitorHasGone) {

@@ -32,8 +32,10 @@ class NameEdit : public QLineEdit {
 protected:
     void focusInEvent(QFocusEvent* event) override {
         QLineEdit::focusInEvent(event);
-        m_isEntered = event->reason() == Qt::MouseFocusReason;
-        if (m_isEntered) selectAll();  // a right click changes no selection afterwards
+        const bool isClicked = event->reason() == Qt::MouseFocusReason;
+        if (isClicked) selectAll();  // a right click changes no selection afterwards
+        // A click from another window arrives after the window has given its last field the focus again.
+        m_isEntered = isClicked || event->reason() == Qt::ActiveWindowFocusReason;
     }
     void mouseReleaseEvent(QMouseEvent* event) override {
         QLineEdit::mouseReleaseEvent(event);
