@@ -377,7 +377,7 @@ void StudyDisplay::chooseAlternative(int protocolIndex) {
         state->Clear(hung);
         state->Changed &= ~hung;  // the reader did not clear these values, so stored files keep them
     }
-    m_parts.hanging.ApplyHangingProtocol(protocolIndex);
+    if (!m_parts.hanging.ApplyHangingProtocol(protocolIndex)) ShowAnew();  // the last protocol was deleted
 }
 
 void StudyDisplay::RefreshAutoLayoutForMultiSequence(bool force) {

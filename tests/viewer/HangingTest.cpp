@@ -528,6 +528,22 @@ TEST_F(Hanging, DeletingTakesTheProtocolOnTheScreen) {
     EXPECT_TRUE(Until([&] { return Shown() == QStringList("Late"); })) << Shown().join('|').toStdString();
 }
 
+TEST_F(Hanging, ProtocolsThatAreGoneLeaveNoEmptyViews) {
+    write("CT.ini",
+          "[Early,Late]\nNumberOfHPs=1\nProtocolName=One\nSeriesDescription[0]=Early\nViewNumber[0]=1\n"
+          "ProtocolName1=Two\nSeriesDescription[0]1=Late\nViewNumber[0]1=1\n");
+    Open({Study("Patient", {"Early", "Late"})});
+    ASSERT_EQ(Shown(), QStringList("Early"));
+    HangingProtocolFile file(Parts().hanging.PathForStudy());
+    for (const QStringList& shown : {QStringList("Early"), QStringList{"Early", "Late"}}) {
+        // "Delete" takes effect at once, and the editor is left with "Cancel".
+        file.Erase("Early,Late", int(file.Alternatives("Early,Late").size()) - 1);
+        ASSERT_TRUE(file.Save());
+        emit Parts().hanging.AlternativeChosen(1);
+        EXPECT_TRUE(Until([&] { return Shown() == shown; })) << Shown().join('|').toStdString();
+    }
+}
+
 TEST_F(Hanging, WithoutAGeneralSectionTheReadersOwnModeHolds) {
     write("CT.ini", "[Spine]\nProtocolName=Spine\n");
     Settings().LeftToolBarIndex = 3;

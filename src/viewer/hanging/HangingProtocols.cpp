@@ -294,6 +294,7 @@ int HangingProtocols::fittingAlternative(const HangingProtocolFile& file, const 
 
 void HangingProtocols::applySpecific(const HangingProtocolFile& file, const QString& section) {
     m_alternatives = file.Alternatives(section);
+    m_current = std::min(m_current, int(m_alternatives.size()) - 1);  // some may have been deleted
     fillPopup();
     HangingProtocol protocol = file.Read(section, m_current, defaults());
     log("Specific protocol found with name: " + protocol.name);
