@@ -693,6 +693,40 @@ TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
     EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom()) << "nothing is left of the one before";
 }
 
+TEST_F(Hanging, ANamedProtocolIsSavedFromEveryPage) {
+    Open({Study("Patient", {"Early", "Late"})});
+    PreparedAnswers answers;
+    QStringList names;
+    for (const int page : {0, 1, 2}) {
+        names << QStringLiteral("Page%1").arg(page);
+        answers.Use([&](QDialog& dialog) {
+            dialog.open();  // modal, or its letters would be keys of the viewer
+            QTest::keyClicks(dialog.findChild<SpecificPage*>()->FirstField(), names.last());
+            auto* pages = dialog.findChild<QTabWidget*>();
+            pages->setCurrentIndex(page);
+            if (page == 2) QTest::keyClicks(pages->currentWidget()->findChild<QLineEdit*>(), "Late");
+            dialog.findChild<QPushButton*>("btnSave")->click();
+            return dialog.result();
+        });
+        answers.Press(QMessageBox::Yes);  // adds an alternative
+        form->Commands()->Find("HangingProtocolls1")->trigger();
+        const HangingProtocolFile file(Parts().hanging.PathForStudy());
+        EXPECT_EQ(file.Alternatives("Early,Late"), names);
+        EXPECT_FALSE(file.HasGeneral()) << "would change all other studies";
+    }
+    answers.Use([&](QDialog& dialog) {
+        dialog.open();
+        QTest::keyClick(dialog.findChild<SpecificPage*>()->FirstField(), Qt::Key_Backspace);
+        auto* pages = dialog.findChild<QTabWidget*>();
+        pages->setCurrentIndex(0);
+        dialog.findChild<QPushButton*>("btnSave")->click();
+        EXPECT_EQ(pages->currentIndex(), 1) << "the name is missing there";
+        return dialog.result();
+    });
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+    EXPECT_FALSE(HangingProtocolFile(Parts().hanging.PathForStudy()).HasGeneral());
+}
+
 TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     write("CT.ini",
           "[A,B,C]\nNumberOfHPs=1\nMonitor1Cols=3\nMonitor1Rows=1\nNumberOfSeries=2\nPresentationMode=0\n"

@@ -97,7 +97,7 @@ GeneralPage::GeneralPage(ProtocolDraft& draft, QSize monitor, const QString& mod
     both->addLayout(makeTools(screen));
     auto* content = new QVBoxLayout(this);
     content->setSpacing(12);
-    content->addWidget(MakeLabel("note", texts[0].arg(modalities)));
+    content->addWidget(m_reach = MakeLabel("note", texts[0].arg(modalities)));
     content->addLayout(both, 1);
 }
 
@@ -206,6 +206,10 @@ QLayout* GeneralPage::makeTools(const HangingProtocol& screen) {
     tools->addStretch();
     tools->addWidget(note);
     return tools;
+}
+
+void GeneralPage::SetReach(const QString& text) {
+    m_reach->setText(text);
 }
 
 QWidget* GeneralPage::FirstField() const {

@@ -6,6 +6,7 @@
 
 class QCheckBox;
 class QComboBox;
+class QLabel;
 class QRadioButton;
 class QSpinBox;
 class ScreenMap;
@@ -20,6 +21,8 @@ public:
 
     /// Writes the choices of this page into the protocol.
     void TakeInto(HangingProtocol& protocol) const;
+    /// Says in a sentence which studies open with the choices of this page.
+    void SetReach(const QString& text);
     QWidget* FirstField() const;
 
 signals:
@@ -31,6 +34,7 @@ private:
     QLayout* makeGrids();
 
     ProtocolDraft& m_draft;
+    QLabel* m_reach;
     QRadioButton *rbAuto, *rbDefine, *rbSeries, *rbImage;
     QList<QSpinBox*> m_grids;  ///< rows and columns, of each monitor
     ScreenMap* m_screen;

@@ -140,14 +140,25 @@ void THangingProtocolForm::showButtons() {
     const bool hasAny = m_file.HasProtocols() || (m_older && m_older->HasProtocols());
     m_whatGoes->setVisible(page == General && hasAny);
     btDelete->setEnabled(page == Specific ? protocolOfStudy().has_value() : hasAny);
-    btnSave->setEnabled(page != Specific || (!m_section.isEmpty() && !m_specific->Name().isEmpty() &&
-                                             !m_file.SectionNamed(m_specific->Description()).isEmpty()));
+    btnSave->setEnabled(page != Specific || canSaveSpecific());
+    if (m_specific->IsChanged()) m_general->SetReach(m_specific->Reach());
+}
+
+bool THangingProtocolForm::canSaveSpecific() const {
+    return !m_section.isEmpty() && !m_specific->Name().isEmpty() &&
+           !m_file.SectionNamed(m_specific->Description()).isEmpty();
 }
 
 void THangingProtocolForm::saveClick() {
     m_file.WriteSubStrings(m_setup->TakeSubStrings());  // the other pages use them, too
-    if (pcMain->currentIndex() == Specific && !saveSpecific()) return;
-    if (pcMain->currentIndex() == General) {
+    // A changed protocol is saved from every page, since the general one would change all other studies.
+    const int page = m_specific->IsChanged() ? Specific : pcMain->currentIndex();
+    if (page == Specific && !canSaveSpecific()) {
+        pcMain->setCurrentIndex(Specific);
+        return m_specific->FirstField()->setFocus();
+    }
+    if (page == Specific && !saveSpecific()) return;
+    if (page == General) {
         HangingProtocol general = m_draft.Protocol();
         m_general->TakeInto(general);
         m_file.WriteGeneral(general);

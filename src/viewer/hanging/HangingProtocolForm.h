@@ -48,6 +48,7 @@ private:
     QString nameOf(const StoredProtocol& protocol);
     QList<const HangingProtocolFile*> files() const;
 
+    bool canSaveSpecific() const;
     void saveClick();
     void deleteClick();
     bool saveSpecific();

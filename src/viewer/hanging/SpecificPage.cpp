@@ -67,12 +67,19 @@ SpecificPage::SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const 
     both->addLayout(settings);
     auto* content = new QVBoxLayout(this);
     content->setSpacing(12);
-    content->addWidget(MakeLabel("note", texts[0].arg(modalities)));
+    m_reach = texts[0].arg(modalities);
+    content->addWidget(MakeLabel("note", m_reach));
     content->addLayout(names);
     content->addLayout(both, 1);
 
-    for (QLineEdit* edit : {edProtName, edStudyDescr})
+    const auto change = [this] { m_isChanged = true; };
+    for (QLineEdit* edit : {edProtName, edStudyDescr}) {
         connect(edit, &QLineEdit::textChanged, this, &SpecificPage::TextChanged);
+        connect(edit, &QLineEdit::textEdited, this, change);
+    }
+    connect(m_screen, &ScreenMap::SeriesPlaced, this, change);
+    connect(m_fields, &SeriesFields::Placed, this, change);
+    connect(m_fields, &SeriesFields::Changed, this, change);
     connect(cbDescr, &TThumbBar::ThumbReached, this,
             [this](const QString& id) { Choose(id.section('/', 0, 0).toInt() - 1); });
     connect(m_screen, &ScreenMap::SeriesChosen, this, &SpecificPage::Choose);
@@ -103,6 +110,7 @@ ScreenMap::Series SpecificPage::seriesOf(int index) const {
 }
 
 void SpecificPage::SetName(const QString& name) {
+    if (edProtName->isModified() && !Name().isEmpty()) return;
     edProtName->setText(name.left(longestName));
     edProtName->selectAll();
 }

@@ -23,7 +23,11 @@ public:
     SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const Pictures& pictures,
                  const QString& modalities);
 
-    void SetName(const QString& name);
+    /// Which studies open with the protocol, in a sentence.
+    QString Reach() const { return m_reach; }
+    /// Whether the user has changed something on this page.
+    bool IsChanged() const { return m_isChanged; }
+    void SetName(const QString& name);  ///< without effect when the user has typed a name
     QString Name() const;
     void SetDescription(const QString& description);  ///< fills the field "Hanging Description"
     QString Description() const;
@@ -42,6 +46,8 @@ private:
     ProtocolDraft& m_draft;
     const TStudyInfo& m_study;
     const Pictures m_pictures;
+    QString m_reach;
+    bool m_isChanged = false;
     QLineEdit *edProtName, *edStudyDescr;
     ScreenMap* m_screen;
     TThumbBar* cbDescr;
