@@ -727,6 +727,26 @@ TEST_F(Hanging, ANamedProtocolIsSavedFromEveryPage) {
     EXPECT_FALSE(HangingProtocolFile(Parts().hanging.PathForStudy()).HasGeneral());
 }
 
+TEST_F(Hanging, AClickIntoTheGreyLayoutChoosesIt) {
+    write("CT.ini", "[GENERAL]\nAutoLayout=1\n");
+    Open({Study("Patient", {"A", "B"})});
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QTabWidget*>()->setCurrentIndex(0);
+        dialog.show();
+        const auto* page = dialog.findChild<GeneralPage*>();
+        for (QWidget* grey : {static_cast<QWidget*>(page->findChild<QSpinBox*>()),
+                              static_cast<QWidget*>(page->findChild<ScreenMap*>())}) {
+            page->findChild<QRadioButton*>("rbAuto")->click();
+            EXPECT_FALSE(grey->isEnabled());
+            QTest::mouseClick(grey, Qt::LeftButton);
+            EXPECT_TRUE(grey->isEnabled());
+        }
+        return dialog.result();
+    });
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+}
+
 TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
     write("CT.ini",
           "[A,B,C]\nNumberOfHPs=1\nMonitor1Cols=3\nMonitor1Rows=1\nNumberOfSeries=2\nPresentationMode=0\n"

@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHBoxLayout>
+#include <QMouseEvent>
 #include <QRadioButton>
 #include <QSpinBox>
 
@@ -210,6 +211,13 @@ QLayout* GeneralPage::makeTools(const HangingProtocol& screen) {
 
 void GeneralPage::SetReach(const QString& text) {
     m_reach->setText(text);
+}
+
+// Chooses "Fixed Layout" by a click into its grey fields. This page gets the clicks on its disabled widgets,
+// and all of them belong to the fixed layout.
+void GeneralPage::mousePressEvent(QMouseEvent* event) {
+    const QWidget* clicked = childAt(event->pos());
+    if (clicked && !clicked->isEnabled()) rbDefine->setChecked(true);
 }
 
 QWidget* GeneralPage::FirstField() const {

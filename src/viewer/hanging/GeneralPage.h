@@ -28,6 +28,9 @@ public:
 signals:
     void GridChanged();
 
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+
 private:
     QLayout* makeLayout(const HangingProtocol& screen, QSize monitor);
     QLayout* makeTools(const HangingProtocol& screen);
