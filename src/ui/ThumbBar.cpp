@@ -145,7 +145,13 @@ QStringList TThumbBar::GetAllSeriesThumbIDs() const {
 }
 
 void TThumbBar::ShowProgressBar(bool Enable) {
+    SetProgress(0, 0);
     FProgBar->setVisible(Enable);
+}
+
+void TThumbBar::SetProgress(int position, int maximum) {
+    FProgBar->setRange(0, maximum);
+    FProgBar->setValue(position);
 }
 
 void TThumbBar::SetShowNumberOfImages(bool Value) {

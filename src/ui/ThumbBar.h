@@ -64,8 +64,10 @@ public:
     QStringList GetAllSeriesDescriptions() const;
     QStringList GetAllSeriesThumbIDs() const;
 
-    /// Shows or hides the thin bar at the lower edge, for a retrieve that brings more series.
+    /// Shows or hides the thin bar at the lower edge, for a retrieve that brings another study. It keeps
+    /// moving until SetProgress is called.
     void ShowProgressBar(bool Enable);
+    void SetProgress(int position, int maximum);
 
     void SetShowNumberOfImages(bool Value);
     void SetShowSeriesDescription(bool Value);  ///< shows the description as a tool tip

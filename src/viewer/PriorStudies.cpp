@@ -16,10 +16,12 @@
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/NyForm.h"
+#include "ui/ThumbBar.h"
 #include "ui/controls/SidePanel.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/SeriesThumbnails.h"
 #include "viewer/ViewPool.h"
 
 namespace {
@@ -145,6 +147,7 @@ void PriorStudies::ApplyPriorActionIfSet() {
 
 void PriorStudies::StudiesChanged() {
     ++m_opening;
+    CountFetches(-m_fetches);
     m_toStandBeside.clear();
     m_searched.clear();
     PatientChanged();
@@ -211,14 +214,26 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
     job->SetLocalAET(GetCallingAETitle());
     job->DestinationAET = GetServerAETitle();
     job->OwnerReports = !isByHand;  // nobody has asked for this study, so a line in the job list is enough
+    job->OnMove = [self = QPointer(this), opening = m_opening](int position, int maximum) {
+        if (self && self->m_opening == opening)
+            self->m_parts.thumbnails.MainBar().SetProgress(position, maximum);
+    };
     job->OnTerminate = [self = QPointer(this), prior, isAlone, opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
         if (!self || self->m_opening != opening) return;
+        self->CountFetches(-1);
         if (hasArrived) return self->Show(prior, isAlone);
         self->m_toStandBeside.removeAll(prior.StudyInstanceUID);
         self->ShowBeside();
     };
     TDcmNetThreadHandler::Instance().Add(job);
+    CountFetches(+1);
+}
+
+// Shows below the thumbnails of the main study whether something is being fetched.
+void PriorStudies::CountFetches(int change) {
+    m_fetches += change;
+    m_parts.thumbnails.MainBar().ShowProgressBar(m_fetches > 0);
 }
 
 void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {

@@ -36,6 +36,7 @@ private:
     /// one cannot be fetched. `isAlone`: it is the only study chosen, and is shown beside the main one.
     void Load(const TArrStudyInfo& priors, bool isByHand);
     void Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone);
+    void CountFetches(int change);
     void Show(const TStudyInfo& prior, bool isAlone);
     void ShowBeside();
 
@@ -47,4 +48,5 @@ private:
     /// arrived; then the list is emptied.
     QStringList m_toStandBeside;
     int m_opening = 0;  ///< grows when other studies are opened
+    int m_fetches = 0;  ///< studies that are being fetched for those that are open
 };

@@ -29,6 +29,7 @@ public:
 
     /// Updates the bar that shows the study; without an index the main bar.
     void RefreshSeriesThumbnails(int index = -1);
+    TThumbBar& MainBar() const { return m_main; }
     /// The bar that shows the study; the main bar when none does.
     TThumbBar& GetThumbBarOfStudy(const QString& studyUid) const;
     /// Frames the thumbnail of the active view's series.

@@ -1,3 +1,4 @@
+#include <QProgressBar>
 #include <QPushButton>
 #include <QTest>
 #include <QToolButton>
@@ -112,6 +113,42 @@ TEST_F(PriorStudiesOnScreen, OfThePatientBeforeNeverCome) {
         Until([&] { return TDcmNetThreadHandler::Instance().Count() == 0 && Parts().studies.Count() == 2; }));
     QTest::qWait(50);
     EXPECT_EQ(TabDates(), (QStringList{"20240629", "20230303"}));
+}
+
+TEST_F(PriorStudiesOnScreen, ShowThatTheyAreComing) {
+    AnsweringPeer peer;
+    peer.setAnswers({{"PatientID=12", "StudyInstanceUID=1.2.3", "StudyDate=20230101", "ModalitiesInStudy=CT",
+                      "PatientBirthDate=19600229"}});
+    peer.setMovedImages(3);
+    AskArchive(peer);
+    Settings().SetPriorAction(paNoAction);
+    Open({Dated("12", "20240630")});
+    const auto* strip = form->findChild<QWidget*>("SeriesScrollBox")->findChild<QProgressBar*>();
+    int highest = 0;
+    QObject::connect(strip, &QProgressBar::valueChanged, strip,
+                     [&](int value) { highest = qMax(highest, value); });
+    const auto fetch = [&] {
+        peer.setPause(0);
+        Parts().commands.Find("Previousstudiesmanagement1")->trigger();
+        auto* load = List()->findChild<QPushButton*>("btnLoadSelected");
+        ASSERT_TRUE(Until([&] { return load->isEnabled(); }));
+        peer.setPause(60000);
+        EXPECT_FALSE(strip->isVisible());
+        load->click();
+        EXPECT_TRUE(strip->isVisible());
+        EXPECT_EQ(strip->maximum(), 0) << "it moves, since the archive is silent";
+    };
+    fetch();
+    peer.setPause(0);
+    EXPECT_TRUE(Until([&] { return !strip->isVisible(); })) << "this archive sends nothing, so it has failed";
+    EXPECT_EQ(highest, 3);
+
+    fetch();
+    Open({Dated("77", "20240629", "19500101")});
+    EXPECT_FALSE(strip->isVisible());
+    peer.setPause(0);
+    EXPECT_TRUE(Until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+    EXPECT_FALSE(strip->isVisible());
 }
 
 // "Modify" has given the study to another patient; the archive still has it under the first one.
