@@ -3,6 +3,7 @@
 #include <QActionGroup>
 #include <QEvent>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QToolButton>
 #include <algorithm>
@@ -222,6 +223,11 @@ void TNyToolPanel::changeEvent(QEvent* event) {
 
 void TNyToolPanel::paintEvent(QPaintEvent*) {
     QPainter(this).fillRect(rect(), palette().window());
+}
+
+void TNyToolPanel::mouseDoubleClickEvent(QMouseEvent* event) {
+    // Double clicks on a disabled button arrive here, too.
+    if (event->button() == Qt::LeftButton && !childAt(event->pos())) emit DoubleClicked();
 }
 
 int TNyToolPanel::IndexOf(const QString& name) const {

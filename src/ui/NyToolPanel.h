@@ -69,11 +69,14 @@ public:
 signals:
     /// The user opened the corner menu of a tool.
     void PopupEdgeClick(const QString& name);
+    /// The user double-clicked beside the buttons.
+    void DoubleClicked();
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
 
 private:
     struct Tool {

@@ -5,6 +5,7 @@
 
 #include "ui/CommandTable.h"
 #include "ui/NyForm.h"
+#include "ui/NyToolPanel.h"
 #include "ui/Shortcuts.h"
 #include "ui/dialogs/KeyboardForm.h"
 #include "viewer/StudyTabs.h"
@@ -37,12 +38,13 @@ void addShortcutOverview(const ViewerParts& parts) {
 }
 
 void addToolSelection(const ViewerParts& parts) {
-    parts.commands.Add({.names = {"oolsSelection1"},
-                        .caption = "Tools Selection",
-                        .icon = "tools",
-                        .run = [&window = parts.window, &panel = parts.toolPanel] {
-                            TToolButtonsForm(&window, panel).ShowModal();
-                        }});
+    const QAction* command = parts.commands.Add({.names = {"oolsSelection1"},
+                                                 .caption = "Tools Selection",
+                                                 .icon = "tools",
+                                                 .run = [&window = parts.window, &panel = parts.toolPanel] {
+                                                     TToolButtonsForm(&window, panel).ShowModal();
+                                                 }});
+    QObject::connect(&parts.toolPanel, &TNyToolPanel::DoubleClicked, command, &QAction::trigger);
 }
 
 }  // namespace

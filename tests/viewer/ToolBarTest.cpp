@@ -49,6 +49,19 @@ protected:
 
 }  // namespace
 
+TEST_F(ToolBar, ADoubleClickBesideItsButtonsOpensTheEditor) {
+    Open({Study("Patient", {"A"})});
+    TNyToolPanel& panel = Parts().toolPanel;
+    panel.SetNumberOfVisibleButtons(2);
+    QToolButton* disabled = panel.GetBtnObj(1);
+    disabled->setEnabled(false);
+    PreparedAnswers answers;
+    for (QWidget* tool : {panel.GetBtnObj(0), disabled}) DoubleClick(tool, tool->rect().center());
+    EXPECT_EQ(answers.Asked(), QStringList());
+    DoubleClick(&panel, {5, 5});
+    EXPECT_EQ(answers.Asked(), QStringList("ToolButtonsForm"));
+}
+
 TEST_F(ToolBar, AFullBarReplacesAndOneWithRoomGrows) {
     QStringList wanted = bar();
     ASSERT_EQ(wanted.size(), 12);
