@@ -88,7 +88,8 @@ signals:
     void ThumbReached(const QString& ThumbID);
     /// A press of any button on a thumbnail; does not focus it.
     void OnMouseDown(const QString& ThumbID, Qt::MouseButton button);
-    void ContextMenuRequested(const QString& ThumbID, const QPoint& globalPosition);
+    /// The user asked for a menu, on a thumbnail or beside them.
+    void ContextMenuRequested(const QPoint& globalPosition);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

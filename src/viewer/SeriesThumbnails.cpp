@@ -58,8 +58,7 @@ SeriesThumbnails::SeriesThumbnails(TThumbBar& main, TThumbBar& second, StudyMode
         connect(bar, &TThumbBar::OnDblClick, this, [this, bar] { open(*bar); });
         connect(bar, &TThumbBar::OnMultiphaseButtonClick, this,
                 [this, bar] { emit PhasesWanted(bar->StudyInstanceUID); });
-        connect(bar, &TThumbBar::ContextMenuRequested, this,
-                [this](const QString&, const QPoint& position) { emit MenuWanted(position); });
+        connect(bar, &TThumbBar::ContextMenuRequested, this, &SeriesThumbnails::MenuWanted);
     }
     connect(&placement, &SeriesPlacement::MainStudyChanged, this, [this] { RefreshSeriesThumbnails(); });
     connect(&studies, &StudyModel::StudyChanged, this, &SeriesThumbnails::RefreshSeriesThumbnails);

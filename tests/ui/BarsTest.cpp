@@ -214,6 +214,14 @@ TEST_F(Thumbs, ClicksFocusFirstAndThenTell) {
     EXPECT_EQ(told, (QStringList{"open 3/0", "phases 3/1"}));
 }
 
+TEST_F(Thumbs, ARightClickBesideThemAsksForTheMenuToo) {
+    bar.show();
+    QSignalSpy menus(&bar, &TThumbBar::ContextMenuRequested);
+    for (const int x : {10, bar.width() - 10})
+        QTest::mouseClick(bar.windowHandle(), Qt::RightButton, {}, {x, bar.height() / 2});
+    EXPECT_EQ(menus.count(), 2);
+}
+
 TEST(ThumbDragData, OnlyItsOwnKindIsRead) {
     const std::unique_ptr<QMimeData> data(ThumbDrag{"3/1", "1.2", "1.2.3"}.ToMimeData());
     const auto read = ThumbDrag::From(data.get());

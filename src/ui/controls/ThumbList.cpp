@@ -279,12 +279,9 @@ void ThumbList::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void ThumbList::contextMenuEvent(QContextMenuEvent* event) {
-    const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
-    const int row = byKey ? currentIndex().row() : RowAt(event->pos());
-    if (row < 0) return;
-    const QPoint position =
-        byKey ? viewport()->mapToGlobal(visualRect(currentIndex()).center()) : event->globalPos();
-    emit m_bar->ContextMenuRequested(m_model.Thumbs[row].ID, position);
+    const bool byKey = event->reason() == QContextMenuEvent::Keyboard && currentIndex().isValid();
+    emit m_bar->ContextMenuRequested(byKey ? viewport()->mapToGlobal(visualRect(currentIndex()).center())
+                                           : event->globalPos());
 }
 
 void ThumbList::leaveEvent(QEvent* event) {
