@@ -131,7 +131,9 @@ std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
     for (int i = 0; i < places.size(); ++i) {
         const SeriesPlace& place = places[i];
         const SeriesDescription series = m_studies.Description(place);
-        const int images = series.sequences > 1 ? int(m_studies.Files(place)->entries.size()) : series.images;
+        QString count = QString::number(series.images);
+        if (series.sequences > 1)
+            count.prepend(QString::number(m_studies.Files(place)->entries.size()) + '/');
         const FrameKey image = imageFor(place, !arriving || i < job->JobsDone() - 1);
         Known& known = m_pictures[{place.seriesUid, place.sequence}];
         if (known.image != image) {
@@ -141,7 +143,7 @@ std::vector<TThumbImage> SeriesThumbnails::thumbnailsOf(int index) {
         thumbs.push_back({.ID = m_studies.ThumbId(place),
                           .Picture = known.picture,
                           .Description = captionOf(series, place.sequence),
-                          .Count = QString::number(images),
+                          .Count = count,
                           .SeriesInstanceUID = place.seriesUid,
                           .IsMemberOfSequenceGroup = m_phases.value(place.studyUid).contains(place)});
     }

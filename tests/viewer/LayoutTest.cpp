@@ -9,6 +9,7 @@
 #include "imageview/ViewSetup.h"
 #include "ui/CommandTable.h"
 #include "ui/ThumbBar.h"
+#include "ui/controls/ThumbList.h"
 #include "viewer/DualMonitor.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/SeriesPlacement.h"
@@ -305,12 +306,15 @@ TEST_F(Layout, SeriesOfSeveralEchoesAreSplitOnDemand) {
     EXPECT_EQ(thumbs->GetAllSeriesDescriptions(),
               (QStringList{"1: Phantom series (1/2)", "1: Phantom series (2/2)"}));
     EXPECT_EQ(thumbs->GetAllSeriesThumbIDs(), (QStringList{"1/0", "1/1"}));
+    const auto count = [&] { return thumbs->findChild<ThumbList*>()->Model()->Thumbs.front().Count; };
+    EXPECT_EQ(count(), "2/4");
     EXPECT_EQ(Parts().views.View(2)->Files()->entries.size(), 2);
     EXPECT_EQ(Parts().views.View(2)->DicomData().TE, 80);
 
     form->Commands()->Find("Autosplit1")->trigger();
     ASSERT_TRUE(Painted());
     EXPECT_EQ(thumbs->GetAllSeriesThumbIDs(), QStringList{"1/0"});
+    EXPECT_EQ(count(), "4");
     EXPECT_EQ(Parts().views.View(1)->Files()->entries.size(), 4);
     EXPECT_TRUE(Parts().views.View(2)->Filename().isEmpty());
 }
