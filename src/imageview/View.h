@@ -109,8 +109,9 @@ public:
     int OldTool() const { return m_oldTool; }
     void Set_DCMtool(int number);  ///< chooses the mouse tool, also for the tiles
     void CancelTool();             ///< for Escape: an unfinished gesture leaves no trace
-    void SetCursor(int slot);      ///< `slot`: see Cursors.h; without an image always the arrow
-    void SetToolCursor();          ///< sets the pointer that belongs to the tool
+    /// Sets a pointer by its slot in Cursors.h. Without an image and on the select box it is the arrow.
+    void SetCursor(int slot);
+    void SetToolCursor();  ///< sets the pointer that belongs to the tool
     /// @}
 
     /// @name Tiles

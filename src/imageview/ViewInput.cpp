@@ -255,6 +255,7 @@ void TdView::lockSidebars() {
 void TdView::mouseMoveEvent(QMouseEvent* event) {
     const ToolEvent place = toolEvent(*event);
     followPointer(place);
+    if (!m_gesture) SetToolCursor();  // the pointer may have come to the select box or left it
     if (m_gesture)
         m_gesture->move(*this, place);
     else if (m_tool && m_tool->isBusy())
@@ -319,9 +320,10 @@ void TdView::clickSelectBox(Qt::KeyboardModifiers modifiers) {
 // --- tools
 
 void TdView::SetCursor(int slot) {
-    if (const QCursor cursor = Cursors::Of(m_key.file.isEmpty() ? int(Cursors::Arrow) : slot);
-        cursor != QWidget::cursor())
-        setCursor(cursor);
+    // A tool's pointer would hide the tick in the select box.
+    const bool isArrow = m_key.file.isEmpty() || isInSelectBox(m_pointer);
+    const QCursor cursor = Cursors::Of(isArrow ? int(Cursors::Arrow) : slot);
+    if (cursor != QWidget::cursor()) setCursor(cursor);
 }
 
 void TdView::SetToolCursor() {

@@ -23,6 +23,7 @@
 #include "imageview/PDFiumViewer.h"
 #include "imageview/SelectedImages.h"
 #include "imageview/View.h"
+#include "picture/MouseTool.h"
 #include "picture/RenderView.h"
 #include "picture/Thumbnail.h"
 #include "picture/measuring/Measurement.h"
@@ -606,6 +607,13 @@ TEST_F(ViewTest, TheSelectBoxTellsWhatTheUserWants) {
     ASSERT_TRUE(show(names[0]));
     QSignalSpy selected(&view, &TdView::OnSelectImage), deselected(&view, &TdView::OnDeselectImage);
     const QPoint box(view.State().client.width() - 10, 10);
+    view.Set_DCMtool(MouseTool::Stack);
+    const QCursor pointer = view.cursor();
+    for (const bool isInBox : {true, false}) {
+        QTest::mouseMove(&view, isInBox ? box : QPoint(50, 50));
+        EXPECT_EQ(view.cursor().shape(), isInBox ? Qt::ArrowCursor : Qt::BitmapCursor);
+    }
+    EXPECT_EQ(view.cursor(), pointer);
     QTest::mouseClick(&view, Qt::LeftButton, Qt::ShiftModifier, box);
     ASSERT_EQ(selected.size(), 1);
     EXPECT_TRUE(selected[0][1].toBool());  // with Shift a range is selected
