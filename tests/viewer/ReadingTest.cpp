@@ -18,6 +18,7 @@
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
+#include "database/ReadStudies.h"
 #include "imageview/Cursors.h"
 #include "imageview/ReadingData.h"
 #include "imageview/ViewMarking.h"
@@ -431,6 +432,31 @@ TEST_F(Reading, AReleasedPriorGoesOnFromWhatIsSeen) {
         Parts().steps.Jump(view(1), 4);
         EXPECT_EQ(shown(), (QList{4, 0}));
     }
+}
+
+TEST_F(Reading, APriorLeadsFromItsFirstPictureOnAndGoesAlongWhileItIsInNoView) {
+    Phantom today(Phantom::CT), sagittal(Phantom::CT), earlier(Phantom::CT);
+    today.slices = earlier.slices = 20;
+    sagittal.frameOfReferenceUid = today.frameOfReferenceUid;
+    sagittal.rowDirection = {0, 1, 0};
+    sagittal.columnDirection = {0, 0, -1};
+    earlier.columnDirection = {0, 0.8, 0.6};
+    Read({&today, &sagittal});
+    form->ShowStudies({ReadStudies(earlier.write(installation.path("disc")), true).first()}, true);
+    const SeriesPlace other = Parts().placement.PlaceOf(view(2)), prior = Parts().studies.PlaceOf(1, "1/0");
+    mode(Sync);
+    Parts().placement.LoadSeriesIntoView(view(2), prior);
+    wheel(view(2), 1);
+    ASSERT_TRUE(comesTo(1, 2));
+    EXPECT_EQ(image(1), 0) << "before the first picture of the prior is there";
+    wheel(view(2), 1);
+    ASSERT_TRUE(comesTo(2, 2));
+    EXPECT_EQ(image(1), 1);
+
+    Parts().placement.LoadSeriesIntoView(view(2), other);
+    Parts().steps.Jump(view(1), 11);
+    Parts().placement.LoadSeriesIntoView(view(2), prior);
+    EXPECT_TRUE(comesTo(10, 2)) << "30 mm along the patient are 24 mm across tilted slices";
 }
 
 TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {

@@ -49,7 +49,7 @@ constexpr double side = 200;  // mm of each picture
 // Slices through the discs of a bent spine: five groups, each tilted its own way, about points 40 mm apart.
 SlicePlanes discs() {
     SlicePlanes planes;
-    const double tilts[] = {0.4, 0.1, -0.1, -0.25, -0.3};
+    const double tilts[] = {0.7, 0.13, -0.2, -0.4, -0.47};
     for (int disc = 0; disc < 5; ++disc)
         for (int slice = -2; slice <= 2; ++slice) {
             const Vec3 row{1, 0, 0}, column{0, std::cos(tilts[disc]), std::sin(tilts[disc])};
@@ -59,8 +59,12 @@ SlicePlanes discs() {
     return planes;
 }
 
+Level at(int image, const SlicePlanes& series) {
+    const FramePlane& slice = series[size_t(image)];
+    return {StraightestNear(image, series), slice.position + (slice.row + slice.column) * (side / 2)};
+}
 Level at(const FramePlane& slice) {
-    return {slice, slice.position + (slice.row + slice.column) * (side / 2)};
+    return at(0, {slice});
 }
 
 // Height of a slice on the line through the middle of the body.
@@ -73,10 +77,12 @@ double levelOf(const FramePlane& slice) {
 
 TEST(SliceMath, OneLevelStaysOneLevelHoweverTheSlicesAreTilted) {
     const SlicePlanes straight = stack(45, 4, -10), tilted = discs();
-    for (const FramePlane& slice : tilted) {
-        const auto found = SliceAt(at(slice), straight, 2);
+    for (int i = 0; i < int(tilted.size()); ++i) {
+        const Level level = at(i, tilted);
+        const auto found = SliceAt(level, straight, 2);
         ASSERT_TRUE(found);
-        EXPECT_LE(std::abs(straight[size_t(*found)].position.z - at(slice).middle.z), 2.01);
+        EXPECT_LE(std::abs(straight[size_t(*found)].position.z - level.middle.z), 2.01);
+        for (const int shown : {2, 22}) EXPECT_EQ(SliceAt(level, tilted, shown), i) << "the same discs";
     }
     for (const FramePlane& slice : straight) {
         const auto found = SliceAt(at(slice), tilted, 2);
@@ -127,7 +133,18 @@ TEST(SliceMath, AnotherExaminationGoesAsManyMillimetresOn) {
     EXPECT_EQ(other.middle, at(sagittal(0)).middle);
     Level earlier = at(axial(7));
     const SlicePlanes spine = discs();
-    for (size_t i = 1; i < spine.size(); ++i) GoAlong(earlier, at(spine[i - 1]), at(spine[i]));
-    GoAlong(earlier, at(spine.back()), at(spine.front()));
+    const int last = int(spine.size()) - 1;
+    for (int i = 1; i <= last; ++i) GoAlong(earlier, at(i - 1, spine), at(i, spine));
+    EXPECT_GT(earlier.middle.z, 150);
+    GoAlong(earlier, at(last, spine), at(0, spine));
     EXPECT_NEAR(earlier.middle.z, 7, 1e-9) << "there slice by slice, and back at once";
+}
+
+TEST(SliceMath, ASeriesThatReachesFurtherIsNoLocalizer) {
+    SlicePlanes localizer = stack(5, 40);
+    localizer.push_back(sagittal(0));
+    EXPECT_EQ(ReachOf(localizer), 0);
+    EXPECT_EQ(ReachOf(stack(9, 0, 20)), 0) << "images of one place";
+    EXPECT_EQ(ReachOf({}), 0);
+    EXPECT_GT(ReachOf(discs()), 100) << "a bent spine";
 }

@@ -70,8 +70,9 @@ void ImageSteps::Jump(TdView* view, int image) {
     const int last = lastImage(view);
     if (last < 0) return;
     const Shown before = shown();
+    const int from = view->LoadedImageNumber();
     if (!m_placement.ShowSeriesImage(view, std::clamp(image, 0, last))) return;
-    emit Moved(view);
+    emit Moved(view, from);
     awaitChanges(before);
 }
 
@@ -124,14 +125,14 @@ bool ImageSteps::move(TdView* view, int count) {
     if (scrollDocument(view, direction)) return true;
     if (shown + direction >= 0 && shown + direction <= last) {
         if (!m_placement.ShowSeriesImage(view, std::clamp(shown + count, 0, last))) return false;
-        emit Moved(view);
+        emit Moved(view, shown);
         return true;
     }
     const int more = m_waiting;
     if (!ThroughSeries || !StepSeries(view, direction, direction < 0)) return false;
     m_series = m_placement.PlaceOf(view);
     m_waiting = more;
-    emit Moved(view);
+    emit Moved(view, view->LoadedImageNumber());
     return true;
 }
 

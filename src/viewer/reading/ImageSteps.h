@@ -45,9 +45,10 @@ public:
     bool ThroughSeries = false;
 
 signals:
-    /// The reader has gone to another image in this view, which may not be painted yet. Not sent for views
-    /// that only follow another one.
-    void Moved(TdView* view);
+    /// The reader has gone from image `before` of the view's series to another one, which may not be painted
+    /// yet. Not sent for views that only follow another one. In a series that has just come, `before` is the
+    /// image at which it begins.
+    void Moved(TdView* view, int before);
 
 private:
     using Shown = QHash<TdView*, FrameKey>;

@@ -13,13 +13,6 @@ namespace {
 
 constexpr int lookInterval = 20;  // ms between two looks whether the pictures are there
 
-// How far the series goes through the body, in mm. 0 without positions, for slices of one place, and for a
-// localizer in several planes.
-double reachOf(const SlicePlanes& planes) {
-    if (planes.empty() || !AreComparable(planes.front(), planes.back())) return 0;
-    return std::abs((planes.back().position - planes.front().position).dot(NormalOf(planes.front())));
-}
-
 // The image of a view that goes image by image. At an end of its series it waits for the others.
 int imageAfter(int gone, const TdView* view) {
     return std::clamp(view->FSyncOffset + gone, 0, int(view->Files()->entries.size()) - 1);
@@ -66,11 +59,12 @@ void SliceSync::release(const QList<TdView*>& views) {
         double nearest = std::numeric_limits<double>::max();   // mm from the body's level
         for (const TdView* view : m_views.Views()) {           // also those that were released before
             if (!view->Files() || levelOf(view) != own) continue;
-            const Level slice = sliceOf(view);
-            const double distance = std::abs((own->shown.middle - slice.middle).dot(NormalOf(slice.plane)));
+            const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
+            const double distance =
+                DistanceOf(own->shown.middle, (*planes)[size_t(view->LoadedImageNumber())]);
             if (distance >= nearest) continue;
             nearest = distance;
-            own->paged = slice;
+            own->paged = sliceOf(view);
         }
         own->shown = own->paged;
     }
@@ -118,15 +112,19 @@ QString SliceSync::bodyOf(const TdView* view) const {
 }
 
 // The size of the slice comes from the view's present image, as all images of a series have the same size.
-Level SliceSync::sliceOf(const TdView* view) const {
+Level SliceSync::sliceOf(const TdView* view, int image) const {
     const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
-    const int image = view->LoadedImageNumber();
-    if (image < 0 || image >= int(planes->size())) return {};
+    const FramePlane straightest = StraightestNear(image, *planes);
+    if (!straightest.valid) return {};
     const FramePlane& plane = (*planes)[size_t(image)];
     const DICOMdata& data = view->DicomData();
     const Vec3 across = plane.row * (data.XYZori[0] * data.PixelSpacing.X / 2);
     const Vec3 down = plane.column * (data.XYZori[1] * data.PixelSpacing.Y / 2);
-    return {plane, plane.position + across + down};
+    return {straightest, plane.position + across + down};
+}
+
+Level SliceSync::sliceOf(const TdView* view) const {
+    return sliceOf(view, view->LoadedImageNumber());
 }
 
 // The level of the view's body in comparable planes. Null while the body or the position is not known.
@@ -149,14 +147,12 @@ bool SliceSync::isCoupled(const BodyLevel* level) {
 // Remembers what the coupled views show. `gone`: the images that series without positions have moved since
 // they were coupled.
 void SliceSync::takePlaces(int gone) {
-    for (TdView* view : coupled()) {
-        m_slices[view] = sliceOf(view);
+    for (TdView* view : coupled())
         if (gone == 0 || imageAfter(gone, view) != view->LoadedImageNumber())
             view->FSyncOffset = view->LoadedImageNumber() - gone;
-    }
 }
 
-void SliceSync::follow(TdView* moved) {
+void SliceSync::follow(TdView* moved, int before) {
     if (!moved->Synchronize()) {
         if (BodyLevel* own = levelOf(moved)) own->paged = sliceOf(moved);
         return;
@@ -165,7 +161,7 @@ void SliceSync::follow(TdView* moved) {
     // First come the visible views, and of these the series that go furthest through the body. Where the
     // reader has not paged yet, they say what the level is, and no localizer or bolus tracking.
     const auto reach = [this](const TdView* view) {
-        return std::pair(!view->isHidden(), reachOf(*m_studies.Planes(m_placement.PlaceOf(view))));
+        return std::pair(!view->isHidden(), ReachOf(*m_studies.Planes(m_placement.PlaceOf(view))));
     };
     std::stable_sort(views.begin(), views.end(),
                      [&](const TdView* a, const TdView* b) { return reach(a) > reach(b); });
@@ -178,27 +174,42 @@ void SliceSync::follow(TdView* moved) {
     const TdView* leading = isFilm(moved) ? nullptr : moved;
     for (TdView* view : std::as_const(views)) {
         if (view == moved || (leading && !isFilm(view))) continue;
-        if (!isFilm(view)) leading = view;
+        if (!isFilm(view)) {
+            leading = view;
+            before = view->LoadedImageNumber();
+        }
         show(view, plays && isFilm(view) ? imageInTime(view, moved) : imageAfter(gone, view));
     }
-    if (leading) moveLevels(leading, views);
+    if (leading) moveLevels(leading, before, views);
     showLevels();
     takePlaces(plays ? 0 : gone);  // after a film, steps by hand begin at these images
 }
 
-void SliceSync::moveLevels(const TdView* moved, const QList<TdView*>& views) {
+// The level of the body before a step. At its first step this is the slice `image` of the view, which is not
+// valid until the first picture of the series has told the size of the slices.
+Level SliceSync::levelBefore(const BodyLevel& body, const TdView* view, int image) const {
+    if (body.shown.plane.valid) return body.shown;
+    const bool isLoaded = view->DicomData().SerInstUID == m_placement.PlaceOf(view).seriesUid;
+    return isLoaded ? sliceOf(view, image) : Level();
+}
+
+void SliceSync::moveLevels(const TdView* moved, int before, const QList<TdView*>& views) {
     BodyLevel* own = levelOf(moved);
     if (!own) return;
-    const Level from = own->shown.plane.valid ? own->shown : m_slices.value(moved), to = sliceOf(moved);
-    QSet<const BodyLevel*> gone{own};
+    const Level from = levelBefore(*own, moved, before), to = sliceOf(moved);
+    if (!from.plane.valid) return;
     own->shown = own->paged = to;
-    for (const TdView* view : views) {
-        BodyLevel* other = levelOf(view);
-        if (!other || gone.contains(other)) continue;
-        gone.insert(other);
-        Level level = other->shown.plane.valid ? other->shown : sliceOf(view);
-        if (GoAlong(level, from, to)) other->shown = other->paged = level;
-    }
+    QSet<const BodyLevel*> done{own};
+    const auto goAlong = [&](BodyLevel* other, Level level) {
+        if (!done.contains(other) && GoAlong(level, from, to)) other->shown = other->paged = level;
+        done.insert(other);
+    };
+    for (const TdView* view : views)
+        if (BodyLevel* other = levelOf(view))
+            goAlong(other, levelBefore(*other, view, view->LoadedImageNumber()));
+    // Bodies that are only in released views stay. Those that are in no view at present go along.
+    for (const TdView* view : m_views.Views()) done.insert(levelOf(view));
+    for (BodyLevel& other : m_levels[m_placement.MainStudy()]) goAlong(&other, other.shown);
 }
 
 // Looks again while the body of a view is not known, since only its picture tells it for certain.

@@ -15,8 +15,8 @@ class TdView;
 class ViewPool;
 
 /// Moves synchronised views together. Those of one body, which is a frame of reference, show one level. A
-/// series that ends before the level waits there. The levels of other bodies go as many millimetres on.
-/// Planes that are not comparable have levels of their own.
+/// series that ends before the level waits there. The levels of other bodies go as many millimetres on,
+/// also while no view shows them. Planes that are not comparable have levels of their own.
 ///
 /// Series without positions move image by image. While a film without positions plays, other such films play
 /// at their own speed and begin again at their end. TdView::Synchronize marks a coupled view.
@@ -45,12 +45,14 @@ private:
     };
     QList<TdView*> coupled() const;
     QString bodyOf(const TdView* view) const;
+    Level sliceOf(const TdView* view, int image) const;
     Level sliceOf(const TdView* view) const;
     BodyLevel* levelOf(const TdView* view);
+    Level levelBefore(const BodyLevel& body, const TdView* view, int image) const;
     bool isCoupled(const BodyLevel* level);
     void release(const QList<TdView*>& views);
-    void follow(TdView* moved);
-    void moveLevels(const TdView* moved, const QList<TdView*>& views);
+    void follow(TdView* moved, int before);
+    void moveLevels(const TdView* moved, int before, const QList<TdView*>& views);
     void showLevels();
     void takePlaces(int gone = 0);
     void show(TdView* view, int image);
@@ -61,9 +63,8 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     QHash<QString, std::list<BodyLevel>> m_levels;  ///< of each main study, for when its tab comes back
-    QSet<const TdView*> m_apart;           ///< views that keep their distance, like a body of their own
-    QHash<const TdView*, Level> m_slices;  ///< those of the coupled views before the present step
-    QTimer m_wait;                         ///< runs while the body of a view is not known
+    QSet<const TdView*> m_apart;  ///< views that keep their distance, like a body of their own
+    QTimer m_wait;                ///< runs while the body of a view is not known
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
