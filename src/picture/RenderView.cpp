@@ -5,6 +5,7 @@
 #include "picture/DisplayState.h"
 #include "picture/Layer.h"
 #include "picture/ViewMarks.h"
+#include "picture/layers/MarkLayers.h"
 #include "picture/layers/PictureLayers.h"
 #include "picture/pixels/ColorSchemes.h"
 #include "picture/pixels/Filters.h"
@@ -20,6 +21,8 @@ void paintLayers(QPainter& painter, const ViewState& state, const ViewGeometry& 
         layer->paint(painter, state, geometry, whole);
         painter.restore();
     }
+    if (wanted.testFlag(ViewLayer::Drawings) && !wanted.testFlag(ViewLayer::Texts))
+        PaintCalibrationNote(painter, state, geometry);
 }
 
 QImage renderTiles(const ViewState& state, QSize size, ViewLayers layers) {

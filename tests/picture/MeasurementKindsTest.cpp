@@ -191,6 +191,20 @@ TEST_F(MeasurementKindsTest, RegionsHaveValuesAndLengthsSayWhereTheyComeFrom) {
     });
 }
 
+TEST_F(MeasurementKindsTest, NoPictureShowsALengthWithoutTheNote) {
+    const QList<MeasurementEntry> length = Made(*KindOfTool(int(Measurement::Distance)));
+    const QRect place(0, 240, 60, 45);  // above the letter of the left edge
+    const QImage note = Picture(length, ViewLayer::All).copy(place);
+    EXPECT_NE(Picture({}, ViewLayer::All).copy(place), note);
+    for (const bool texts : {false, true})
+        for (const bool cine : {false, true})
+            for (const ViewLayers layers : {ViewLayers(ViewLayer::All), ~ViewLayers(ViewLayer::Texts)}) {
+                state.showTexts = texts;
+                state.cineTexts = cine;
+                EXPECT_EQ(Picture(length, layers).copy(place), note) << texts << cine << int(layers);
+            }
+}
+
 TEST_F(MeasurementKindsTest, OtherProgramsGetFiguresInsideTheImage) {
     forEach([&](const MeasurementKind& kind) {
         for (const MeasurementEntry& entry : Made(kind))

@@ -19,3 +19,6 @@ std::unique_ptr<Layer> MakeMeasurementLayer();
 std::unique_ptr<Layer> MakeScoutLayer();
 /// Corner texts, orientation letters, notes, warnings and the ruler.
 std::unique_ptr<Layer> MakeTextLayer();
+/// The note of the text layer that says where lengths come from; nothing while none is shown. For pictures
+/// that have measurements but no texts.
+void PaintCalibrationNote(QPainter& painter, const ViewState& state, const ViewGeometry& geometry);

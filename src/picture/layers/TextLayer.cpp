@@ -24,6 +24,25 @@ QString text(const char* key, const char* english) {
     return TNyLocalize::Localize(key, english);
 }
 
+QStringList measuredSize(const char* key, const char* source) {
+    return {text("MeasuredSize", "Measured size"), text(key, source)};
+}
+
+// Says where lengths come from, while one is shown.
+QStringList calibrationNote(const ViewState& state) {
+    const ViewMarks marks = state.marks ? *state.marks : ViewMarks();
+    const bool measured = std::any_of(marks.entries.begin(), marks.entries.end(),
+                                      [](const auto& mark) { return KindOf(mark.entry).facts.isLength; });
+    if (!measured) return {};
+    if (CalibrationOf(marks)) return measuredSize("MeasuredByHand", "is calibrated by hand");
+    if (!state.data.PixelSpacingPresent || state.data.HasUSRegion) return {};
+    const QString& source = state.data.PixelSpacing.Identifier;
+    if (source == QLatin1String("PixelSpacing")) return measuredSize("MeasuredCalibrated", "is calibrated");
+    if (source == QLatin1String("ImagerPixelSpacing"))
+        return measuredSize("MeasuredAtDetector", "is at detector");
+    return {};
+}
+
 // Lays out and paints the texts of one picture.
 class TextPainter {
 public:
@@ -46,22 +65,28 @@ public:
 
     void Paint() {
         const bool shown = m_state.showTexts && !m_state.cineTexts;
-        const QStringList notes = shown ? Notes() : QStringList();
+        QStringList notes = calibrationNote(m_state);
+        if (shown && m_state.data.LossyCompression) notes += text("LossyCompression", "Lossy Compression!");
         if (shown) CountLines(int(notes.size()));
         TopLines(shown);
         BottomLines(shown);
-        const auto [left, above] = m_geometry.edgeLetters(m_state.data.PatientOrient);
-        Text({m_edge, m_height / 2 + m_lineHeight / 2 + 6}, left, Qt::white);
-        if (shown) {
-            const int below = m_edge + m_topLines * m_lineHeight;  // where notes begin in a low picture
-            int y = std::max(below, m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
-            for (const QString& note : notes) {
-                Text({m_edge, y}, note, Color());
-                y += m_lineHeight;
-            }
-            PointedPixel();
-        }
+        const int below = Notes(notes);
+        const QString left = m_geometry.edgeLetters(m_state.data.PatientOrient).first;
+        Text({m_edge, std::max(below, m_height / 2 + m_lineHeight / 2 + 6)}, left, Qt::white);
+        if (shown) PointedPixel();
         Ruler();
+    }
+
+    // Paints notes above the left letter, in a low picture below the lines at the top. Returns where they
+    // end.
+    int Notes(const QStringList& notes) {
+        int y = std::max(m_edge + std::max(1, m_topLines) * m_lineHeight,
+                         m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
+        for (const QString& note : notes) {
+            Text({m_edge, y}, note, Color());
+            y += m_lineHeight;
+        }
+        return y;
     }
 
 private:
@@ -101,8 +126,8 @@ private:
         int next = 0;  // the line for the letter of the upper edge
         if (m_state.cineTexts) {
             const QStringList texts = MakeCineTexts(m_state);
-            for (int line = 0; line < std::min(texts.size(), lines.size()); ++line)
-                lines[line].left.text = texts[line];
+            m_topLines = int(std::min(texts.size(), lines.size()));
+            for (int line = 0; line < m_topLines; ++line) lines[line].left.text = texts[line];
         } else if (shown) {
             QList<int> right{CornerTexts::RightTop1, CornerTexts::RightTop2, CornerTexts::RightTop3,
                              CornerTexts::RightTop4};
@@ -189,33 +214,6 @@ private:
         const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
         Text({m_edge, m_height / 2 - m_lineHeight / 2}, ShownNumbers(ValueText(value, *m_state.image)),
              Color());
-    }
-
-    // Says where lengths come from, while one is shown, and that the picture was compressed with losses.
-    QStringList Notes() const {
-        QStringList lines = CalibrationNote();
-        if (m_state.data.LossyCompression) lines += text("LossyCompression", "Lossy Compression!");
-        return lines;
-    }
-
-    QStringList CalibrationNote() const {
-        if (!m_state.marks) return {};
-        const bool measured =
-            std::any_of(m_state.marks->entries.begin(), m_state.marks->entries.end(),
-                        [](const ViewMarks::Mark& mark) { return KindOf(mark.entry).facts.isLength; });
-        if (!measured) return {};
-        if (CalibrationOf(*m_state.marks)) return MeasuredSize("MeasuredByHand", "is calibrated by hand");
-        if (!m_state.data.PixelSpacingPresent || m_state.data.HasUSRegion) return {};
-        const QString& source = m_state.data.PixelSpacing.Identifier;
-        if (source == QLatin1String("PixelSpacing"))
-            return MeasuredSize("MeasuredCalibrated", "is calibrated");
-        if (source == QLatin1String("ImagerPixelSpacing"))
-            return MeasuredSize("MeasuredAtDetector", "is at detector");
-        return {};
-    }
-
-    static QStringList MeasuredSize(const char* key, const char* source) {
-        return {text("MeasuredSize", "Measured size"), text(key, source)};
     }
 
     // --- ruler
@@ -305,4 +303,9 @@ QString TRuler::Caption() const {
 
 std::unique_ptr<Layer> MakeTextLayer() {
     return std::make_unique<TextLayer>();
+}
+
+void PaintCalibrationNote(QPainter& painter, const ViewState& state, const ViewGeometry& geometry) {
+    const QStringList note = calibrationNote(state);
+    if (!note.isEmpty()) TextPainter(painter, state, geometry, CornerTexts()).Notes(note);
 }
