@@ -91,7 +91,9 @@ TEST(Texts, DirectionsAndWarningStayWhileCineRuns) {
                 QPainter painter(&picture);
                 MakeTextLayer()->paint(painter, state, GeometryOf(state, size), picture.rect());
                 painter.end();
-                const QRect top(0, 0, size.width(), size.height() / 3), left(0, size.height() / 2, 20, 20);
+                const QRect name(0, 0, size.width() / 4, 20), top(0, 0, size.width(), size.height() / 3),
+                    left(0, size.height() / 2, 20, 20);
+                EXPECT_EQ(count(picture, name, isBright) > 0, texts) << size.width() << cine;
                 EXPECT_GT(count(picture, top, isRed), 20) << size.width() << cine << texts;
                 EXPECT_GT(count(picture, left, isBright), 3) << size.width() << cine << texts;
             }

@@ -1,8 +1,10 @@
 // Pictures, captures and movies of what the reader sees.
 #include <QComboBox>
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTableView>
 #include <QTest>
 
@@ -225,6 +227,8 @@ TEST_F(Output, ASeriesBecomesAMovie) {
     Open({Series("Holm^Ida", 3)});
     PreparedAnswers answers;
     answers.Use([&](QDialog& form) {
+        EXPECT_EQ(form.findChild<QSpinBox*>("SpinEdit3")->value(), 40) << "as the player shows them";
+        EXPECT_FALSE(form.findChild<QLabel*>("lbTexts")->isHidden());
         answers.Choose({folder + "film.avi"});
         form.findChild<QPushButton*>("TntBitBtn1")->click();
         EXPECT_TRUE(Until([&] { return QFile::exists(folder + "film.avi"); }));
@@ -238,7 +242,9 @@ TEST_F(Output, ASeriesBecomesAMovie) {
     Parts().active.View()->SetTiling(2, 2);
     ASSERT_TRUE(Painted());
     Parts().data.selected.Add(Parts().active.View()->GetActiveView()->Key());
+    Run("Overlay1");
     answers.Use([&](QDialog& form) {
+        EXPECT_TRUE(form.findChild<QLabel*>("lbTexts")->isHidden()) << "no frame has the name";
         form.findChild<QAbstractButton*>("cbSelection")->setChecked(true);
         form.findChild<QComboBox*>()->setCurrentIndex(0);
         answers.Choose({folder + "selected.avi"});

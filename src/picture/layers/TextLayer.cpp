@@ -124,7 +124,7 @@ private:
     void TopLines(bool shown) {
         QList<TextLine> lines(5);
         int next = 0;  // the line for the letter of the upper edge
-        if (m_state.cineTexts) {
+        if (m_state.cineTexts && m_state.showTexts) {
             const QStringList texts = MakeCineTexts(m_state);
             m_topLines = int(std::min(texts.size(), lines.size()));
             for (int line = 0; line < m_topLines; ++line) lines[line].left.text = texts[line];

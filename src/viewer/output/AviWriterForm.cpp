@@ -19,6 +19,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
 #include "ui/language/Texts.h"
+#include "viewer/reading/CinePlayer.h"
 
 namespace {
 
@@ -76,8 +77,8 @@ TAviWriterForm::TAviWriterForm(const Material& material, QWidget* AOwner)
       FRatio(double(material.output.Size().height()) / qMax(8, material.output.Size().width())),
       m_width(spinBox("SpinEdit1", 8, maxSide, material.output.Size().width(), 8)),
       m_height(spinBox("SpinEdit2", 1, maxSide, material.output.Size().height())),
-      m_frameTime(
-          spinBox("SpinEdit3", 1, maxFrameTime, material.frameTimeMs > 0 ? material.frameTimeMs : 1000)),
+      m_frameTime(spinBox("SpinEdit3", 1, maxFrameTime,
+                          material.frameTimeMs > 0 ? material.frameTimeMs : CinePlayer::DefaultInterval)),
       cbSeries(new QRadioButton("Current series")),
       cbSelection(new QRadioButton("Current selection")),
       cbCompressor(new QComboBox),
@@ -143,7 +144,8 @@ QLayout* TAviWriterForm::MakeFields() {
     progress->addWidget(pgVid, 1);
     progress->addWidget(m_count);
     pgVid->hide();
-    m_note->setVisible(m_material.output.layers.testFlag(ViewLayer::Texts));
+    const OutputPictures& output = m_material.output;
+    m_note->setVisible(output.rules.like.showTexts && output.layers.testFlag(ViewLayer::Texts));
 
     auto* content = new QVBoxLayout;
     content->setSpacing(8);

@@ -14,7 +14,6 @@
 namespace {
 
 const QString Menu = QStringLiteral("CineModus1");
-constexpr int defaultInterval = 40;
 constexpr int shortestPause = 16;  // ms; a view cannot show images faster
 
 struct Rate {
@@ -157,7 +156,7 @@ void CinePlayer::choosePace() {
         if (entry.perSecond == m_rate) m_interval = entry.interval;
     if (m_interval == 0)
         m_filmTime = m_interval = (m_view ? m_view : m_views.ActiveView())->DicomData().FrameRate;
-    if (m_interval <= 0) m_interval = defaultInterval;
+    if (m_interval <= 0) m_interval = DefaultInterval;
     pnCine->SetSpeed(Speed());
     showPace(false);
 }

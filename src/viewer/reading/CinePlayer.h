@@ -17,6 +17,7 @@ class ViewPool;
 class CinePlayer : public QObject {
     Q_OBJECT
 public:
+    static constexpr int DefaultInterval = 40;  ///< ms that an image without a frame time is shown
     enum class State { Stopped, Playing, Waiting, Paused };  ///< Waiting: for a late picture
 
     CinePlayer(CommandTable& commands, ViewPool& views, ImageSteps& steps);
@@ -52,7 +53,7 @@ private:
     State m_state = State::Stopped;
     TdView* m_view = nullptr;  ///< the view that plays or has played last
     int m_rate = 0;            ///< images per second, chosen in the menu; 0: as the images say
-    int m_interval = 40;
+    int m_interval = DefaultInterval;
     std::optional<int> m_filmTime;  ///< the images' own frame time; empty when another speed is chosen
     bool m_backwards = false;
     QTimer AutoPlayTimer;

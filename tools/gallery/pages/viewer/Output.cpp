@@ -7,6 +7,7 @@
 static const GalleryPage movie("movie", [] {
     static TdView view;
     view.resize(1018, 762);
+    view.Display().SetShowOverlay(true);
     return new TAviWriterForm(
         {.output = OutputPictures(view), .series = QList<FrameKey>(26), .selection = {}, .frameTimeMs = 100});
 });
