@@ -11,6 +11,8 @@ namespace {
 
 // A greater difference between a pixel's sides stretches the picture.
 constexpr double visibleDifference = 0.01;
+// Degrees between an axis of the patient and the edge that still has its letter.
+constexpr double mostOblique = 25;
 
 std::optional<std::vector<double>> numbers(const QString& text, int count) {
     const QStringList parts = text.split('\\');
@@ -206,7 +208,7 @@ std::pair<QString, QString> ViewGeometry::edgeLetters(const QString& patientOrie
     const QPointF left = directionInImage({-1, 0}), top = directionInImage({0, -1});
     if (!patientOrientation.isEmpty()) {
         const QStringList axes = patientOrientation.split('\\');
-        if (axes.size() < 2 || !isQuarterTurn()) return {};
+        if (axes.size() < 2 || std::abs(std::remainder(m_degrees, 90)) > mostOblique) return {};
         static const QRegularExpression ofAnimals("[CDEIMTV]");
         const bool isAnimal = patientOrientation.contains(ofAnimals);
         const auto letters = [&](QPointF d) {

@@ -61,7 +61,8 @@ public:
     QRect pictureRect() const;
 
     /// Letters of the patient's directions at the left and the top edge of the view. Patient Orientation
-    /// replaces the image's own orientation when it is not empty.
+    /// replaces the image's own orientation when it is not empty. It has letters for whole axes only, so a
+    /// picture that is turned by more than 25 degrees from them gets none.
     std::pair<QString, QString> edgeLetters(const QString& patientOrientation) const;
 
 private:

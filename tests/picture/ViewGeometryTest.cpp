@@ -148,6 +148,18 @@ TEST(ViewGeometry, LettersBeginWithTheStrongestDirection) {
     EXPECT_EQ(geometryOf({100, 100}, axial(), false, false, 30).edgeLetters("").first, "RP");
 }
 
+TEST(ViewGeometry, AStraightenedRadiographKeepsItsLetters) {
+    const struct {
+        double degrees;
+        const char *left, *top;
+    } cases[] = {{5, "R", "H"}, {-5, "R", "H"}, {25, "R", "H"}, {26, "", ""},
+                 {64, "", ""},  {65, "F", "R"}, {95, "F", "R"}, {185, "L", "F"}};
+    for (const auto& c : cases)
+        EXPECT_EQ(geometryOf({400, 600}, {}, false, false, c.degrees).edgeLetters("L\\F"),
+                  std::pair(QString(c.left), QString(c.top)))
+            << c.degrees;
+}
+
 TEST(ViewGeometry, KnowsTheVisiblePart) {
     ViewGeometry geometry = geometryOf({400, 600}, axial(), false, false, 0);
     geometry.setZoom(200, {-100, 50});
