@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QLineEdit>
 #include <QRegularExpression>
 #include <QSignalSpy>
 #include <QTest>
@@ -341,6 +342,14 @@ TEST_F(Tools, ACalibrationBelongsToItsImage) {
     Drag({10, 10}, {30, 10});
     EXPECT_TRUE(reads(Last().text, "16.0mm"));
     EXPECT_EQ(store.All().size(), 4);
+}
+
+TEST_F(Tools, ACalibrationTakesALengthThatIsTypedWithItsUnit) {
+    for (const char* typed : {"25 mm", "25,0mm", "25.0"}) {
+        TCalibrationQueryForm form;
+        QTest::keyClicks(form.findChild<QLineEdit*>(), typed);
+        EXPECT_EQ(form.Value(), 25) << typed;
+    }
 }
 
 TEST_F(Tools, TheCalibratedLineStaysWhileItsLengthIsAsked) {

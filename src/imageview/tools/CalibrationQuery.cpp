@@ -3,10 +3,12 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRegularExpressionValidator>
 #include <QVBoxLayout>
 
 #include "core/Texts.h"
 #include "ui/DialogParts.h"
+#include "ui/InputFilters.h"
 #include "ui/language/Language.h"
 
 constexpr int warningWidth = 400;
@@ -16,6 +18,8 @@ TCalibrationQueryForm::TCalibrationQueryForm(QWidget* owner)
     setWindowTitle(QStringLiteral("Calibration"));
     lbUSRegionWarning->setWordWrap(true);
     edValue->setMaximumWidth(160);
+    edValue->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]*[.,]?[0-9]*"), edValue));
+    PasteWhatFits(edValue);
     auto* content = new QVBoxLayout;
     content->setSpacing(10);
     content->addWidget(lbUSRegionWarning);
