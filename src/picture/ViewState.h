@@ -84,6 +84,7 @@ public:
 
     bool showTexts = false, showOverlay = true, showShutters = true, showRuler = true;
     bool cineTexts = false, printPreview = false;
+    bool realSize = false;  ///< printed in real size, so the picture itself shows lengths
     /// Whether the view shows its select box and the sign of synchronized views. Both are in the upper right
     /// corner, where texts make room for them.
     bool selectBox = false, synchronized = false;

@@ -179,6 +179,7 @@ void TilePainter::Paint(QPainter& painter, const QRect& place, const PageTile& t
     }
     std::optional<double> zoom = pages.style.realSize ? tile.Millimetres() : std::nullopt;
     if (zoom) *zoom *= frame.PixelsPerMillimetre();
+    state.realSize = zoom.has_value();
     const ViewGeometry geometry = tile.Geometry(tile.Part(pages.changes), place.size(), zoom);
 
     // Texts and lines are painted in points, so that they grow with the page. The picture is painted in the

@@ -203,6 +203,8 @@ TEST_F(MeasurementKindsTest, NoPictureShowsALengthWithoutTheNote) {
                 state.cineTexts = cine;
                 EXPECT_EQ(Picture(length, layers).copy(place), note) << texts << cine << int(layers);
             }
+    state.realSize = true;
+    EXPECT_EQ(Picture({}, ViewLayer::All).copy(place), note) << "each length on the paper is one";
 }
 
 TEST_F(MeasurementKindsTest, OtherProgramsGetFiguresInsideTheImage) {

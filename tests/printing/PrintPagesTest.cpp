@@ -138,6 +138,10 @@ TEST_F(PrintPagesTest, AMillimetreOfThePatientIsOneOnThePage) {
         for (int y = 0; y < page.height(); ++y) down += qRed(page.pixel(page.width() * 2 / 5, y)) > 100;
         EXPECT_NEAR(across * paper.width() / page.width(), 64 * 2, 0.5) << paper.width();
         EXPECT_NEAR(down * paper.height() / page.height(), 48 * 3.5, 0.5) << paper.width();
+        const QImage beside = page.copy(0, page.height() * 2 / 5, page.width() / 8, page.height() / 10);
+        QImage empty = beside;
+        empty.fill(Qt::black);
+        EXPECT_NE(beside, empty) << "the page says where the size comes from";
     }
 }
 

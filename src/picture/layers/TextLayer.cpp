@@ -28,12 +28,12 @@ QStringList measuredSize(const char* key, const char* source) {
     return {text("MeasuredSize", "Measured size"), text(key, source)};
 }
 
-// Says where lengths come from, while one is shown.
+// Says where lengths come from, while one is shown or the print is in real size.
 QStringList calibrationNote(const ViewState& state) {
     const ViewMarks marks = state.marks ? *state.marks : ViewMarks();
     const bool measured = std::any_of(marks.entries.begin(), marks.entries.end(),
                                       [](const auto& mark) { return KindOf(mark.entry).facts.isLength; });
-    if (!measured) return {};
+    if (!measured && !state.realSize) return {};
     if (CalibrationOf(marks)) return measuredSize("MeasuredByHand", "is calibrated by hand");
     if (!state.data.PixelSpacingPresent || state.data.HasUSRegion) return {};
     const QString& source = state.data.PixelSpacing.Identifier;
