@@ -20,7 +20,7 @@ constexpr TTagArray frameGeometry{0x0020, 0x9171}, pixelDataProperties{0x0028, 0
 constexpr TTagArray orientationTag{0x0020, 0x0037}, positionTag{0x0020, 0x0032}, spacingTag{0x0028, 0x0030};
 constexpr TTagArray thicknessTag{0x0018, 0x0050}, locationTag{0x0020, 0x1041};
 constexpr TTagArray centerTag{0x0028, 0x1050}, widthTag{0x0028, 0x1051}, functionTag{0x0028, 0x1056};
-constexpr TTagArray slopeTag{0x0028, 0x1053}, interceptTag{0x0028, 0x1052};
+constexpr TTagArray slopeTag{0x0028, 0x1053}, interceptTag{0x0028, 0x1052}, typeTag{0x0028, 0x1054};
 constexpr TTagArray modalityTables{0x0028, 0x3000}, voiTables{0x0028, 0x3010};
 constexpr TTagArray gridFrameOffsets{0x3004, 0x000C}, doseGridScaling{0x3004, 0x000E};
 
@@ -78,6 +78,7 @@ void readRescale(const TdcmHdrObj& object, FrameInfo& info) {
     const double slope = object.ReadTagValue(slopeTag).toDouble(&isNumber);
     info.slope = isNumber && slope != 0 ? slope : 1;
     info.intercept = object.ReadTagValue(interceptTag).toDouble();
+    info.rescaleType = object.ReadTagValue(typeTag).trimmed();
 }
 
 // Sets the position of a plane of a dose grid, whose header only has its distance from the first plane.

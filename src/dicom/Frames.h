@@ -65,6 +65,7 @@ struct FrameInfo {
     double windowCenter = 0, windowWidth = 0;  ///< width 0 or below: no window
     QString voiFunction;
     double slope = 1, intercept = 0;
+    QString rescaleType;  ///< the unit of the values, as the file names it: "HU"
     std::shared_ptr<const ValueTable> modalityTable, voiTable;
     QString stackId, acquisitionTime;
     int inStackPosition = -1, temporalPosition = -1;

@@ -437,6 +437,7 @@ TEST(FrameInfo, ComesFromTheFrameOfAnEnhancedObject) {
     EXPECT_EQ(seventh.sliceLocation, "68");
     EXPECT_EQ(seventh.windowWidth, phantom.windowWidth + 6);
     EXPECT_EQ(seventh.slope, 2);
+    EXPECT_EQ(seventh.rescaleType, "US");
     EXPECT_EQ(seventh.inStackPosition, 7);
     QString text;
     EXPECT_TRUE(header.GetEnhIPP(7, text));

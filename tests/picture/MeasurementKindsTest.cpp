@@ -6,7 +6,6 @@
 #include <QRectF>
 #include <algorithm>
 
-#include "dicom/DcmHdrObj.h"
 #include "picture/DisplayState.h"
 #include "picture/RenderView.h"
 #include "picture/ViewMarks.h"
@@ -162,10 +161,8 @@ TEST_F(MeasurementKindsTest, OnlyHounsfieldUnitsAreCalledSo) {
     const QList<MeasurementEntry> region{
         Measured(Made(*KindOfTool(int(Measurement::Ellipse))).first(), *state.image)};
     const auto drawn = [&](const char* rescaleType) {
-        const auto header = std::make_shared<TdcmHdrObj>(state.image->key.file);
-        header->AddTag(0x0028, 0x1054, rescaleType);
         const auto image = std::make_shared<LoadedImage>(*state.image);
-        image->header = header;
+        image->info.rescaleType = rescaleType;
         state.image = image;
         return Picture(region, ViewLayer::Drawings);
     };

@@ -52,7 +52,7 @@ Statistics statisticsOf(const MeasurementEntry& region, const LoadedImage& image
         }
     std::vector<std::pair<double, qint64>> values, padding;
     if (hasDensity) {
-        const bool isTomography = CountsHounsfield(image.data, image.header.get());
+        const bool isTomography = CountsHounsfield(image);
         counts.ForEach([&](int stored, qint64 count) {
             const double value = ModalityValue(frame, image.info, stored);
             // Air counts, also when the file declares it as padding.
@@ -81,12 +81,11 @@ double rounded(double value, int decimals) {
 }  // namespace
 
 // Maps of iodine or of atomic numbers are CT images, too; their Rescale Type names another unit.
-bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header) {
+bool CountsHounsfield(const LoadedImage& image) {
     static const QStringList tomography{"1.2.840.10008.5.1.4.1.1.2", "1.2.840.10008.5.1.4.1.1.2.1",
                                         "1.2.840.10008.5.1.4.1.1.2.2"};
     static const QStringList types{"", "HU", "HU_MOD", "US"};
-    return tomography.contains(data.SopClassUID) &&
-           (!header || types.contains(header->ReadTagValue(0x0028, 0x1054).trimmed()));
+    return tomography.contains(image.data.SopClassUID) && types.contains(image.info.rescaleType);
 }
 
 MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image) {

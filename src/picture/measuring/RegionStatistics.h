@@ -14,8 +14,8 @@ MeasurementEntry Measured(MeasurementEntry region, const LoadedImage& image);
 /// which may have changed.
 void MeasureNew(ViewMarks& marks, const LoadedImage& image);
 
-/// Whether values are Hounsfield units. Without a header the class alone says so.
-bool CountsHounsfield(const DICOMdata& data, const TdcmHdrObj* header);
+/// Whether values are Hounsfield units.
+bool CountsHounsfield(const LoadedImage& image);
 
 /// The size of a pixel by which stored areas are counted: the distance of the detector's elements when the
 /// image has it, else the header's spacing; 1 x 1 without any.

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dicom/DcmHdrObj.h"
 #include "picture/ViewState.h"
 #include "picture/layers/CornerTextTemplate.h"
 #include "picture/measuring/Kind.h"
@@ -16,8 +15,8 @@ namespace {
 const QLatin1String DeviationMark(" / SD: ");
 
 QString meanText(const MeasurementDrawing& drawing, const MeasurementEntry& entry) {
-    const ViewState& state = drawing.State();
-    const bool isHounsfield = CountsHounsfield(state.data, state.image ? state.image->header.get() : nullptr);
+    const LoadedImagePtr& image = drawing.State().image;
+    const bool isHounsfield = image && CountsHounsfield(*image);
     return TNyLocalize::Localize("RegionMean", "Mean:") + ' ' + entry.text +
            QLatin1String(isHounsfield ? " HU" : " INT");
 }
