@@ -2,6 +2,7 @@
 #include <QFile>
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "platform/Folders.h"
 #include "serveradmin/model/DcmConfiguration.h"
@@ -21,7 +22,7 @@ constexpr int longestStartMs = 5000;
 // process again.
 qint64 lastTold = 0;
 
-// Whether this process has stopped the service, and has not started it again yet.
+// Whether this process has stopped the service, and has not tried to start it since.
 bool isStoppedHere = false;
 
 uint32_t answer(uint32_t status, const std::string& text, char16_t* error, uint32_t errlen) {
@@ -53,7 +54,7 @@ HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
     if (IsServerThere()) return ask(PipeIsRunning, error, errlen);
     const int mode = ServerControl::InstalledMode();
     // The desktop would ask every user for an administrator's password.
-    if (mode == 1 && Folders::isMachineWide() && !isStoppedHere)
+    if (mode == 1 && Folders::isMachineWide() && !std::exchange(isStoppedHere, false))
         return answer(serverUnreachable,
                       "The storage server does not run. An administrator starts it: "
                       "sudo systemctl start Quorin",
@@ -61,10 +62,7 @@ HALVEX_EXPORT uint32_t Start(char16_t* error, uint32_t errlen) {
     ServerControl control;
     const ServerControl::Result launched = control.LaunchServer(mode);
     if (!launched.succeeded()) return answer(serverUnreachable, launched.reason, error, errlen);
-    if (control.WaitForServer(longestStartMs)) {
-        isStoppedHere = false;
-        return ask(PipeIsRunning, error, errlen);
-    }
+    if (control.WaitForServer(longestStartMs)) return ask(PipeIsRunning, error, errlen);
     const std::string reason = control.StartFailure();
     return answer(serverUnreachable, reason.empty() ? "The server does not answer." : reason, error, errlen);
 }

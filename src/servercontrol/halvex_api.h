@@ -21,7 +21,7 @@ std::uint32_t GetStatus(char16_t* error, std::uint32_t errlen);
 /// Returns 4 when the server runs as an application, 8 when it is a service.
 std::uint32_t GetProcessType(char16_t* error, std::uint32_t errlen);
 /// Starts the server unless it runs already. Returns 1 when it runs. The service of all users is started by
-/// systemd and the administrator; this starts it only after Stop.
+/// systemd and the administrator; this tries it only once after each Stop.
 std::uint32_t Start(char16_t* error, std::uint32_t errlen);
 /// Asks the server to stop. Returns 0 when it was asked.
 std::uint32_t Stop(char16_t* error, std::uint32_t errlen);

@@ -370,7 +370,8 @@ TEST(SystemdTest, AViewerStartsTheServiceOfAllUsersOnlyAfterItHasStoppedIt) {
             "case \"$*\" in\n"
             "*show*) kill -0 $(cat /run/server) 2>/dev/null && echo active || echo inactive;;\n"
             "*stop*) kill $(cat /run/server);;\n"
-            "start*) TESSARO_SERVICE=Quorin '" +
+            "start*) rm /run/refusal 2>/dev/null && exit 1\n"
+            "TESSARO_SERVICE=Quorin '" +
             program + "' >/dev/null 2>&1 & echo $! >/run/server;;\nesac\n");
         ASSERT_TRUE(Installation::prepare());
         DcmConfiguration configuration;
@@ -380,16 +381,22 @@ TEST(SystemdTest, AViewerStartsTheServiceOfAllUsersOnlyAfterItHasStoppedIt) {
         Module module("halvex.dll");
         ASSERT_TRUE(module.load()) << qPrintable(module.errorString());
         const auto call = [&](const char* name) { return module.resolve<ServerFunction>(name)(nullptr, 0); };
-        const auto administrator = [](const char* command) {
-            return QProcess::execute("systemctl", {command, "Quorin.service"});
+        const auto startAsAdministrator = [] {
+            ASSERT_EQ(QProcess::execute("systemctl", {"start", "Quorin.service"}), 0);
+            for (int i = 0; i < 1200 && !IsServerRunning(); ++i) QThread::msleep(50);
         };
         EXPECT_EQ(call("Start"), serverUnreachable);
         EXPECT_FALSE(QFile::exists("/run/server"));
 
-        ASSERT_EQ(administrator("start"), 0);
-        for (int i = 0; i < 1200 && !IsServerRunning(); ++i) QThread::msleep(50);
+        startAsAdministrator();
         EXPECT_EQ(call("Stop"), 0u);
         EXPECT_EQ(call("Start"), 1u);
+
+        EXPECT_EQ(call("Stop"), 0u);
+        ASSERT_TRUE(QFile("/run/refusal").open(QFile::WriteOnly));
+        EXPECT_EQ(call("Start"), serverUnreachable);
+        EXPECT_EQ(call("Start"), serverUnreachable) << "who has refused the password is asked again";
+        startAsAdministrator();
 
         EXPECT_EQ(quorin("--stop"),
                   (Outcome{0,
