@@ -155,7 +155,7 @@ moveData() {
 }
 
 # The files of a restored backup can belong to root or to another group.
-restored=$(find "$data" -maxdepth 2 ! -type l \( -user root -o ! -group tessaro \) -print -quit 2>/dev/null || true)
+restored=$(find "$data/" -maxdepth 2 ! -type l \( -user root -o ! -group tessaro \) -print -quit 2>/dev/null || true)
 [ -z "$restored" ] || (cd "$data" && giveToAll)
 
 if [ ! -e "$data" ]; then
