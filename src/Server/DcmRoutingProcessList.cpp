@@ -121,7 +121,7 @@ bool DcmRoutingProcessList::AddFile(uint32_t id, const std::shared_ptr<const std
                 other->GetDestination() == process->GetDestination())
                 std::ranges::move(other->RemoveFile(file.sopInstance), std::back_inserter(former));
         isAdded |= process->AddFile(file);
-        // Only now, so that a server that is killed here leaves one of them to the next.
+        // Last, so that a server that is killed at any time leaves at least one of them to the next.
         for (const std::string& path : former)
             if (QFile::remove(QString::fromStdString(path)))
                 SCU_LOG(INFO, id, "A later version takes the place of '" << path << "'");
