@@ -1,5 +1,6 @@
 // TStudyBrowserForm: pages, searches, and updates of the list after changes in the database.
 #include <QFileInfo>
+#include <QPushButton>
 #include <QTime>
 #include <QTimer>
 #include <algorithm>
@@ -113,6 +114,10 @@ void TStudyBrowserForm::SearchExactly(const TStudyKeys& keys) {
 // ----------------------------------------------------------------------------------------------- searches
 
 void TStudyBrowserForm::suchenClick() {
+    // After a click on "Search" or "Today" the list has the cursor, so that a typed name begins a new search.
+    // Who presses Space instead goes on from the button with Tab.
+    if (const auto* button = qobject_cast<QPushButton*>(focusWidget()); button && button->underMouse())
+        m_parts.table->setFocus();
     // The mask cannot search folders, so it searches the database.
     if (m_parts.pages->Page() == BrowserPage::Filesystem) {
         m_parts.pages->ShowPage(BrowserPage::Database);

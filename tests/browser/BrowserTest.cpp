@@ -392,10 +392,11 @@ TEST_F(Browser, ANameThatIsTypedInTheListBeginsTheNextSearch) {
     EXPECT_EQ(List().TickedCount(), 0) << "\"Viewer\" would open the former patient";
     EXPECT_EQ(find("ox"), "Cox") << "the former number does not count";
 
-    for (const char* button : {"SearchTodayBtn", "SearchYesterdayBtn", "ClearFieldsBtn", "SearchAllBtn"}) {
-        table->setFocus();
-        QTest::mouseClick(form->findChild<QPushButton*>(button), Qt::LeftButton);
-        EXPECT_EQ(find("Berg"), "Berg") << button;
+    for (const char* clicked : {"SearchTodayBtn", "SearchYesterdayBtn", "ClearFieldsBtn", "SearchAllBtn"}) {
+        auto* button = form->findChild<QPushButton*>(clicked);
+        QTest::mouseMove(button);
+        QTest::mouseClick(button, Qt::LeftButton);
+        EXPECT_EQ(find("Berg"), "Berg") << clicked << ": the former name or day counts, too";
     }
 
     table->setFocus();
@@ -696,7 +697,6 @@ TEST_F(Browser, FoldersAreReadAndTheirStudiesTakenOver) {
     EXPECT_EQ(QDir(installation.path("disc/a")).entryList(QDir::Files).size(), 2);
 }
 
-// Pseudonymised copies keep the UIDs of their original.
 TEST_F(Browser, WhatIsTickedWhileStudiesAreCopiedStaysTicked) {
     Write("Berg^Maja", "1", "disc/a");
     Write("Holm^Ida", "2", "disc/b");
@@ -715,6 +715,7 @@ TEST_F(Browser, WhatIsTickedWhileStudiesAreCopiedStaysTicked) {
     }
 }
 
+// Pseudonymised copies keep the UIDs of their original.
 TEST_F(Browser, LookingAtAnAnonymousCopyLeavesTheOriginalsName) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;

@@ -117,8 +117,6 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     grid->setRowStretch(3, 1);
     for (TDateField* date : {m_from, m_to}) date->AllowComingDays();
     m_birthDate->SetDate(QDate(1970, 1, 1));
-    // A click on a button leaves the cursor where the next name is typed.
-    for (QPushButton* button : findChildren<QPushButton*>()) button->setFocusPolicy(Qt::TabFocus);
     ModalityFilterClick();
 }
 
@@ -206,11 +204,7 @@ QWidget* SearchMask::MakeSearchButtons() {
     });
     QPushButton* search = buttons->AddMainButton("SearchAllBtn", "Search");
     search->setDefault(false);
-    connect(search, &QPushButton::clicked, this, [this] {
-        // The cursor stays in its field, which has to show the date that the search understands.
-        if (auto* edit = qobject_cast<QLineEdit*>(focusWidget())) emit edit->editingFinished();
-        emit SearchWanted();
-    });
+    connect(search, &QPushButton::clicked, this, &SearchMask::SearchWanted);
     return buttons;
 }
 
