@@ -246,7 +246,10 @@ AttributeTable::AttributeTable(AttributeModel* model, QWidget* parent) : QTableV
     setModel(model);
     SetUpTable(this);
     setItemDelegate(new AttributeDelegate(this));
-    setEditTriggers(CurrentChanged | SelectedClicked | DoubleClicked | AnyKeyPressed);
+    setEditTriggers(CurrentChanged | AnyKeyPressed);
+    // The trigger "SelectedClicked" opens the value a moment after the click. What is typed until then is
+    // lost.
+    connect(this, &QTableView::clicked, this, [this] { edit(currentIndex(), AllEditTriggers, nullptr); });
     setSelectionMode(SingleSelection);
     setSelectionBehavior(SelectItems);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

@@ -234,8 +234,16 @@ TEST(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
         type("31.12.1960", Qt::Key_Return);
         EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "31 Dec 1960");
 
-        // From the last value of the study Tab leads to the first one of the series, and back.
+        // A click leads back to the value that was left last, and typing begins at once.
         const auto* study = form.findChild<AttributeTable*>("ModifyGridStudy");
+        press(Qt::Key_Backtab);
+        form.findChild<QPushButton*>("btnWorkList")->setFocus();
+        QTest::mouseClick(study->viewport(), Qt::LeftButton, {},
+                          study->visualRect(study->currentIndex()).center());
+        type("30.12.1960", Qt::Key_Tab);
+        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "30 Dec 1960");
+
+        // From the last value of the study Tab leads to the first one of the series, and back.
         while (study->currentIndex().row() < study->model()->rowCount() - 1) press(Qt::Key_Tab);
         press(Qt::Key_Tab);
         type("mr", Qt::Key_Backtab);
