@@ -260,9 +260,10 @@ TEST_F(Dialogs, TheLargestTextSizeLeavesTheSmallestWhileItIsTyped) {
     auto* least = Find<QSpinBox>(form, "seMinOverlay");
     least->setValue(8);
     auto* most = Find<QSpinBox>(form, "seMaxOverlay");
+    most->setFocus();
     most->selectAll();
     QTest::keyClicks(most, "40");
-    Click(form, "btnSaveSettings");
+    QTest::keyClick(most, Qt::Key_Return);  // saves
     EXPECT_EQ(Info().GetLocalSettings()->OverlayMaxTextSize, 40);
     EXPECT_EQ(Info().GetLocalSettings()->OverlayMinTextSize, 8);
 }

@@ -89,7 +89,6 @@ void DisplaySizes::Load(const TLocalSettings& settings) {
 }
 
 void DisplaySizes::Store(TLocalSettings& settings) const {
-    m_seMaxOverlay->interpretText();  // an access key stores while the field still has the cursor
     settings.GeneralFontSize = m_seGenSize->value();
     settings.ToolButtonSize = m_seButtonSize->value();
     settings.ListHeaderTextSize = m_seHeaderSize->value();
