@@ -17,9 +17,8 @@ ScanFolder::ScanFolder(QObject* parent) : QObject(parent) {
 }
 
 void ScanFolder::Start(const QString& folder) {
-    m_seen.clear();
-    m_told.clear();
-    m_held.clear();
+    Stop();
+    m_files.clear();
     m_isHolding = false;
     m_folder.clear();
     if (folder.isEmpty()) return;
@@ -35,14 +34,13 @@ void ScanFolder::Continue() {
 }
 
 void ScanFolder::ListFiles() {
-    QMap<QString, TFileAge> present;
+    QMap<QString, File> present;
     for (const QFileInfo& info : QDir(m_folder).entryInfoList(QDir::Files)) {
         if (!PictureEndings().contains(info.suffix().toLower())) continue;
         const QString file = info.absoluteFilePath();
-        if (m_isHolding && !m_seen.contains(file)) m_held << file;
-        present[file] = m_seen.value(file);
+        present[file] = m_files.value(file, {.isHeld = m_isHolding});
     }
-    m_seen = present;
+    m_files = present;
 }
 
 void ScanFolder::HoldNewFiles(bool isOn) {
@@ -50,28 +48,31 @@ void ScanFolder::HoldNewFiles(bool isOn) {
     m_isHolding = isOn;
 }
 
+void ScanFolder::Release() {
+    for (File& file : m_files) file.isHeld = false;
+}
+
 bool ScanFolder::IsExpecting() const {
-    return std::any_of(m_seen.keyBegin(), m_seen.keyEnd(), [this](const QString& file) {
-        return !m_held.contains(file) && !m_told.contains(file) && GetFileSizeByName(file) > 0;
+    return std::any_of(m_files.keyValueBegin(), m_files.keyValueEnd(), [](const auto& file) {
+        return !file.second.isHeld && file.second.told == TFileAge() && GetFileSizeByName(file.first) > 0;
     });
 }
 
 void ScanFolder::Look() {
     ListFiles();
     QStringList complete;
-    for (auto file = m_seen.begin(); file != m_seen.end(); ++file) {
-        const TFileAge age = ComputeFileAge(file.key()), before = std::exchange(*file, age);
-        if (age.Size > 0 && before == age && m_told.value(file.key()) != age && !m_held.contains(file.key()))
-            complete << file.key();
+    for (auto file = m_files.begin(); file != m_files.end(); ++file) {
+        const TFileAge age = ComputeFileAge(file.key()), before = std::exchange(file->seen, age);
+        if (age.Size > 0 && before == age && file->told != age && !file->isHeld) complete << file.key();
     }
     // Sorts by age, which is the order of scanning. Files of the same age stay sorted by name.
     std::stable_sort(complete.begin(), complete.end(), [this](const QString& a, const QString& b) {
-        return m_seen[a].Modified < m_seen[b].Modified;
+        return m_files[a].seen.Modified < m_files[b].seen.Modified;
     });
-    m_told.removeIf([this](auto told) { return !m_seen.contains(told.key()); });
     for (const QString& file : std::as_const(complete)) {
-        m_told[file] = m_seen[file];
+        m_files[file].told = m_files[file].seen;
         emit Arrived(file);
+        if (!QFile::exists(file)) m_files.remove(file);  // the next picture can have its name
     }
     emit Looked();
 }

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <QHash>
 #include <QMap>
 #include <QObject>
-#include <QSet>
 #include <QTimer>
 
 #include "core/Files.h"
@@ -25,7 +23,7 @@ public:
 
     /// Files that come while this is on are not reported before Release(). Files that are there already are.
     void HoldNewFiles(bool isOn);
-    void Release() { m_held.clear(); }
+    void Release();
     /// Whether the folder has files that will be reported without Release().
     bool IsExpecting() const;
 
@@ -34,12 +32,16 @@ signals:
     void Looked();
 
 private:
+    struct File {
+        TFileAge seen{};  ///< at the last look; empty before the first one
+        TFileAge told{};  ///< when it was reported last
+        bool isHeld = false;
+    };
+
     void ListFiles();
 
     QString m_folder;
     QTimer m_timer;
-    QMap<QString, TFileAge> m_seen;   ///< files in the folder; without an age before the next look
-    QHash<QString, TFileAge> m_told;  ///< reported files, until they are gone or written anew
-    QSet<QString> m_held;             ///< files that wait for Release()
+    QMap<QString, File> m_files;
     bool m_isHolding = false;
 };
