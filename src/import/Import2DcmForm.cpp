@@ -140,7 +140,11 @@ TImport2DcmForm::TImport2DcmForm(QWidget* AOwner)
     });
     connect(m_scanFolder, &ScanFolder::Arrived, this,
             [this](const QString& file) { m_queue->Add(m_photographs->Take(file), true); });
-    connect(m_scanFolder, &ScanFolder::Looked, this, &TImport2DcmForm::UpdateTexts);
+    connect(m_scanFolder, &ScanFolder::Looked, this, [this] {
+        // When all pictures of a failed import were deleted, those that were held are the next patient's.
+        if (!m_result && !m_isStored && IsIdle()) m_scanFolder->Release();
+        UpdateTexts();
+    });
     connect(m_preview, &StagedPreview::EditingEnded, this, &TImport2DcmForm::UpdateTexts);
     connect(FDIFrame, &TDIFrameCustom::WorklistImportClicked, this, &TImport2DcmForm::WorklistImportClicked);
     connect(FDIFrame, &TDIFrameCustom::Cleared, this, [this] { SetStudy({}); });
@@ -305,7 +309,7 @@ void TImport2DcmForm::UpdateTexts() {
     FDIFrame->Image->setEnabled(!m_preview->Shown() || !m_preview->Shown()->staged.isDocument);
     FDIFrame->MarkMissing(count > 0);
     Imp2DCMBtn->setEnabled(count > 0 && !IsConverting() && !m_run);
-    if (m_result) m_result->AllowNextStudy(IsDone());
+    if (m_result) m_result->AllowNextStudy(IsIdle());
     Commands()->Refresh();
 }
 
@@ -385,12 +389,12 @@ bool TImport2DcmForm::IsConverting() const {
     return m_queue->Waiting() > 0 || m_reading > 0 || m_preview->IsEditing();
 }
 
-bool TImport2DcmForm::IsIdle() const {
-    return !HasItems() && !m_run && m_reading == 0 && !m_scanner->IsScanning();
+bool TImport2DcmForm::IsScanning() const {
+    return m_scanner->IsScanning() || m_scanFolder->IsExpecting();
 }
 
-bool TImport2DcmForm::IsDone() const {
-    return IsIdle() && !m_scanFolder->IsExpecting();
+bool TImport2DcmForm::IsIdle() const {
+    return !HasItems() && !m_run && m_reading == 0 && !IsScanning();
 }
 
 bool TImport2DcmForm::IsFree() const {
@@ -401,7 +405,7 @@ bool TImport2DcmForm::IsFree() const {
 
 bool TImport2DcmForm::FormCloseQuery() {
     if (m_run) return false;
-    if (!HasItems() && !m_scanner->IsScanning()) return true;
+    if (!HasItems() && !IsScanning()) return true;
     const QString scanRuns =
         TNyLocalize::Localize("ImportScanRuns", "Pages are still being scanned. Do you want to close?");
     return MayDelete(HasItems() ? Messages[PendingImages] : scanRuns, QMessageBox::Warning);
@@ -429,7 +433,7 @@ void TImport2DcmForm::FormClose() {
     m_reading = 0;
     m_calledFor.clear();
     m_offered.invalidate();
-    m_scanFolder->Stop();
+    m_scanFolder->Start({});
     m_scanner->Close();
     DeleteAll();
     DeleteFilesInFolder(m_converter, "*", false);

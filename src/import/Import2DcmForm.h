@@ -98,8 +98,8 @@ private:
     bool MayDelete(const QString& question, QMessageBox::Icon type);
     void UpdateTexts();
     QString PatientText() const;
-    bool IsIdle() const;  ///< no picture waits to be imported, scanned or read
-    bool IsDone() const;  ///< IsIdle(), and the watched folder has no photograph of this patient
+    bool IsScanning() const;  ///< pages of this patient still come, also into the watched folder
+    bool IsIdle() const;      ///< no picture waits to be imported, scanned or read
 
     // The list
     void LoadFromFileBtnClick();

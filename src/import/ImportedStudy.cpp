@@ -264,8 +264,8 @@ void TImport2DcmForm::ImportEnded() {
     if (m_isStored) FDIFrame->SwitchStudyLevelTags(false);
     m_running.clear();
 
-    // The next patient may be photographed while the result is shown.
-    m_scanFolder->HoldNewFiles(true);
+    // The next patient may be photographed while the result is shown. Whoever cancels is busy with this one.
+    m_scanFolder->HoldNewFiles(!result.isCancelled);
     TImportInfoDialog dialog(result, this);
     m_result = &dialog;
     UpdateTexts();
@@ -276,6 +276,7 @@ void TImport2DcmForm::ImportEnded() {
     };
     const TImportInfoDialog::Choice choice = dialog.ShowChoice();
     m_result = nullptr;
+    m_scanFolder->HoldNewFiles(false);
     if (choice == TImportInfoDialog::NextStudy) NextStudy();
     if (result.stored > 0) {  // the next patient can follow
         FDIFrame->TextsAreGiven();
@@ -283,11 +284,9 @@ void TImport2DcmForm::ImportEnded() {
         m_isNext = true;
         m_hadFamilyName = false;
     }
-    if (choice == TImportInfoDialog::Close && result.stored == result.all && !m_scanFolder->IsExpecting())
-        close();
-    m_scanFolder->HoldNewFiles(false);
-    // While pictures of this patient are left, those that were held would be stored as his.
-    if (IsDone()) m_scanFolder->Release();
+    // After "Close" pictures of this patient can be left: those that were held would be stored as his.
+    if (choice != TImportInfoDialog::Close) return m_scanFolder->Release();
+    if (result.stored == result.all) close();
 }
 
 // Begins another study: of the same patient, until another one is typed.

@@ -135,6 +135,25 @@ protected:
     std::unique_ptr<TImport2DcmForm> form;
 };
 
+class WatchedFolderTest : public ImportFormTest {
+protected:
+    void SetUp() override {
+        ImportFormTest::SetUp();
+        QDir().mkpath(watched);
+        Info().GetTwainSettings()->ImageFolderToScan = watched;
+        form->TakeCall(orderOf("Holm^Ida", "12"));
+    }
+    void Photograph(const QString& name) const {
+        ASSERT_TRUE(QFile::rename(Picture(name), watched + '/' + name));
+    }
+    void Look() const {
+        for (int i = 0; i < 2; ++i) form->findChild<ScanFolder*>()->Look();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !form->IsConverting(); }, patience));
+    }
+
+    const QString watched = folder.path("watched");
+};
+
 }  // namespace
 
 TEST_F(ImportFormTest, WhoeverTypesOnReachesTheNextFieldAndTheNextPatient) {
@@ -403,31 +422,21 @@ TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
     EXPECT_TRUE(QDir(watched).isEmpty());
 }
 
-TEST_F(ImportFormTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
-    const QString watched = folder.path("watched");
-    QDir().mkpath(watched);
-    Info().GetTwainSettings()->ImageFolderToScan = watched;
-    const auto photograph = [&](const QString& name) {
-        ASSERT_TRUE(QFile::rename(Picture(name), watched + '/' + name));
-    };
-    const auto look = [&] {
-        for (int i = 0; i < 2; ++i) form->findChild<ScanFolder*>()->Look();
-        ASSERT_TRUE(QTest::qWaitFor([&] { return !form->IsConverting(); }, patience));
-    };
+TEST_F(WatchedFolderTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
     const auto importAndPhotograph = [&](const QString& name, TImportInfoDialog::Choice choice) {
         bool canGoOn = false;
         Import(choice, [&](QDialog& result) {
             canGoOn = result.findChild<QPushButton*>("Button2")->isEnabled();
-            photograph(name);
-            look();
+            Photograph(name);
+            Look();
             EXPECT_EQ(result.findChild<QPushButton*>("Button2")->isEnabled(), canGoOn);
         });
-        if (form->isVisible()) look();
+        if (form->isVisible()) Look();
         return canGoOn;
     };
     Open({Picture("a.jpg")}, 1);
-    photograph("late.jpg");
-    EXPECT_FALSE(importAndPhotograph("hers.jpg", TImportInfoDialog::NextSeries));
+    Photograph("late.jpg");
+    EXPECT_FALSE(importAndPhotograph("hers.jpg", TImportInfoDialog::Close));
     EXPECT_EQ(List().rowCount(), 1) << "the late one is his";
     EXPECT_TRUE(QFile::exists(watched + "/hers.jpg"));
     EXPECT_TRUE(importAndPhotograph("hers2.jpg", TImportInfoDialog::NextStudy));
@@ -435,6 +444,39 @@ TEST_F(ImportFormTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
     EXPECT_TRUE(importAndPhotograph("next.jpg", TImportInfoDialog::Close));
     EXPECT_FALSE(form->isVisible());
     EXPECT_TRUE(QFile::exists(watched + "/next.jpg"));
+}
+
+TEST_F(WatchedFolderTest, TheWindowStaysWithItsPatientWhileHisPhotographComes) {
+    Open({Picture("a.jpg")}, 1);
+    Photograph("page.jpg");
+    Look();
+    Photograph("page.jpg");  // the first one has been taken out of the folder, so its name is free
+    Import();
+    form->close();
+    EXPECT_TRUE(form->isVisible());
+    EXPECT_FALSE(form->IsFree()) << "a call would get it for the next patient";
+}
+
+TEST_F(WatchedFolderTest, WhatComesAfterAFailedImportWaitsUntilItsPicturesAreGone) {
+    Open({Picture("a.jpg")}, 1);
+    ASSERT_TRUE(QFile::remove(form->findChild<StagingModel*>()->Item(0)->staged.file));
+    Import(TImportInfoDialog::Close, [&](QDialog&) { Photograph("hers.jpg"); });
+    Look();
+    EXPECT_EQ(List().rowCount(), 1);
+    answers.Press(QMessageBox::Yes);
+    form->Commands()->Find("DeleteBtn")->trigger();
+    EXPECT_EQ(List().rowCount(), 0);
+    for (int i = 0; i < 2; ++i) Look();
+    EXPECT_EQ(List().rowCount(), 1);
+}
+
+TEST_F(WatchedFolderTest, WhatComesAfterACancelledImportIsOfTheSamePatient) {
+    Open({Picture("a.jpg"), Picture("b.jpg")}, 2);
+    QTimer::singleShot(0, form.get(), [this] { form->findChild<TProgressForm*>()->reject(); });
+    Import(TImportInfoDialog::Close, [&](QDialog&) { Photograph("his.jpg"); });
+    EXPECT_EQ(List().rowCount(), 1);
+    Look();
+    EXPECT_EQ(List().rowCount(), 2);
 }
 
 TEST_F(ImportFormTest, NoStudyBeginsWhilePicturesOfTheLastOneCome) {
