@@ -544,6 +544,16 @@ TEST_F(Hanging, ProtocolsThatAreGoneLeaveNoEmptyViews) {
     }
 }
 
+TEST_F(Hanging, TheMenuNamesNoProtocolsThatAreGone) {
+    const QString general = "[GENERAL]\nAutoLayout=1\n";
+    write("CT.ini", general + "[Early,Late]\nNumberOfHPs=1\nSeriesDescription[0]=Early\nViewNumber[0]=1\n");
+    Open({Study("Patient", {"Early", "Late"})});
+    write("CT.ini", general);
+    form->Commands()->Find("NextHangingProtokol1")->trigger();
+    EXPECT_TRUE(Until([&] { return Shown() == QStringList{"Early", "Late"}; }));
+    EXPECT_FALSE(form->Commands()->Find("PreviousHangingProtokol1")->isEnabled());
+}
+
 TEST_F(Hanging, WithoutAGeneralSectionTheReadersOwnModeHolds) {
     write("CT.ini", "[Spine]\nProtocolName=Spine\n");
     Settings().LeftToolBarIndex = 3;

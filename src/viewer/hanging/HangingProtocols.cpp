@@ -264,7 +264,7 @@ bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
     log("Comprehensive series description is: " + m_model.FStudyDescr);
     if (m_model.FUseSubstrings)
         log("Modified series descriptions after substring match: " + m_model.StudyDescription());
-    if (!source) {
+    if (!source || (protocolIndex && source->section.isEmpty())) {  // the general one has no alternatives
         m_model.Clear();
         return false;
     }

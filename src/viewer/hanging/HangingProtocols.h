@@ -37,7 +37,7 @@ public:
     HangingProtocol FromScreen(const TStudyInfo& study) const;
     /// Hangs the main study by the protocol for its kind, or by the general one. False when there is none,
     /// and for studies with split series, which are laid out automatically. Without an index uses the first
-    /// alternative that fits the monitors, else the first one.
+    /// alternative that fits the monitors, else the first one. With an index never uses the general one.
     bool ApplyHangingProtocol(std::optional<int> protocolIndex = {});
     /// Whether there is a protocol for exactly the present series of the main study, and it is not in use.
     bool HasBetterOne() const;
