@@ -737,6 +737,24 @@ TEST_F(Hanging, ANamedProtocolIsSavedFromEveryPage) {
     EXPECT_FALSE(HangingProtocolFile(Parts().hanging.PathForStudy()).HasGeneral());
 }
 
+TEST_F(Hanging, ATypedDescriptionStaysWhenSubstringsChange) {
+    Open({Study("Patient", {"Early", "Late"})});
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.open();
+        QLineEdit* description = dialog.findChild<SpecificPage*>()->findChildren<QLineEdit*>().value(1);
+        description->selectAll();
+        QTest::keyClicks(description, "Thorax");
+        auto* pages = dialog.findChild<QTabWidget*>();
+        pages->setCurrentIndex(2);
+        QTest::keyClicks(pages->currentWidget()->findChild<QLineEdit*>(), "Late");
+        dialog.findChild<QPushButton*>("btnSave")->click();
+        return dialog.result();
+    });
+    form->Commands()->Find("HangingProtocolls1")->trigger();
+    EXPECT_EQ(HangingProtocolFile(Parts().hanging.PathForStudy()).Sections(), QStringList("Thorax"));
+}
+
 TEST_F(Hanging, AClickIntoTheGreyLayoutChoosesIt) {
     write("CT.ini", "[GENERAL]\nAutoLayout=1\n");
     Open({Study("Patient", {"A", "B"})});

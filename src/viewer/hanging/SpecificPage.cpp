@@ -16,6 +16,10 @@ QString idOf(int series) {
     return QString::number(series + 1) + "/0";
 }
 
+bool isTyped(const QLineEdit& edit) {
+    return edit.isModified() && !edit.text().trimmed().isEmpty();
+}
+
 }  // namespace
 
 SpecificPage::SpecificPage(ProtocolDraft& draft, const TStudyInfo& study, const Pictures& pictures,
@@ -110,7 +114,7 @@ ScreenMap::Series SpecificPage::seriesOf(int index) const {
 }
 
 void SpecificPage::SetName(const QString& name) {
-    if (edProtName->isModified() && !Name().isEmpty()) return;
+    if (isTyped(*edProtName)) return;
     edProtName->setText(name.left(longestName));
     edProtName->selectAll();
 }
@@ -120,6 +124,7 @@ QString SpecificPage::Name() const {
 }
 
 void SpecificPage::SetDescription(const QString& description) {
+    if (isTyped(*edStudyDescr)) return;
     edStudyDescr->setText(description);
     edStudyDescr->setCursorPosition(0);
 }

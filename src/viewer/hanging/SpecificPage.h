@@ -27,9 +27,10 @@ public:
     QString Reach() const { return m_reach; }
     /// Whether the user has changed something on this page.
     bool IsChanged() const { return m_isChanged; }
-    void SetName(const QString& name);  ///< without effect when the user has typed a name
+    /// Fill the fields "Protocol Name" and "Hanging Description", unless the user has typed into them.
+    void SetName(const QString& name);
+    void SetDescription(const QString& description);
     QString Name() const;
-    void SetDescription(const QString& description);  ///< fills the field "Hanging Description"
     QString Description() const;
     void Choose(int series);
     void Refresh();  ///< call when the draft has changed
