@@ -36,6 +36,15 @@ bool isBright(QRgb pixel) {
     return qGreen(pixel) > 120;
 }
 
+// The texts as in a view, since pictures for other programs have no warning.
+QImage paintedTexts(const ViewState& state, QSize size) {
+    QImage picture(size, QImage::Format_RGB32);
+    picture.fill(Qt::black);
+    QPainter painter(&picture);
+    MakeTextLayer()->paint(painter, state, GeometryOf(state, size), picture.rect());
+    return picture;
+}
+
 }  // namespace
 
 TEST(TextLine, NoTextCoversAnotherHoweverNarrowTheViewIs) {
@@ -85,16 +94,35 @@ TEST(Texts, DirectionsAndWarningStayWhileCineRuns) {
             for (const bool texts : {false, true}) {
                 state.cineTexts = cine;
                 state.showTexts = texts;
-                // The texts are painted as in a view, since pictures for other programs have no warning.
-                QImage picture(size, QImage::Format_RGB32);
-                picture.fill(Qt::black);
-                QPainter painter(&picture);
-                MakeTextLayer()->paint(painter, state, GeometryOf(state, size), picture.rect());
-                painter.end();
+                const QImage picture = paintedTexts(state, size);
                 const QRect name(0, 0, size.width() / 4, 20), top(0, 0, size.width(), size.height() / 3),
                     left(0, size.height() / 2, 20, 20);
                 EXPECT_EQ(count(picture, name, isBright) > 0, texts) << size.width() << cine;
                 EXPECT_GT(count(picture, top, isRed), 20) << size.width() << cine << texts;
                 EXPECT_GT(count(picture, left, isBright), 3) << size.width() << cine << texts;
             }
+}
+
+TEST(Texts, InALowPictureTheNoteOnLengthsCoversNoWarningAndNoLetter) {
+    TestInstallation installation;
+    ViewState state = StateOfFile({Phantom(Phantom::CT).write(installation.path("ct"))[0], 1});
+    state.patientMix.PatientDiffers = true;
+    state.data.FrameRate = 40;
+    state.textStyle.minSize = 16;
+    state.showRuler = false;
+    const QSize size(240, 160);
+    for (const bool cine : {false, true})
+        for (const bool texts : {false, true}) {
+            state.cineTexts = cine;
+            state.showTexts = texts;
+            const auto warning = [&] { return count(paintedTexts(state, size), {{}, size}, isRed); };
+            state.realSize = false;
+            const int free = warning();
+            state.realSize = true;  // has the note
+            EXPECT_EQ(warning(), free) << cine << texts;
+            state.data.PatientOrient = "L\\F";
+            const QImage right = paintedTexts(state, size);
+            state.data.PatientOrient = "R\\F";
+            EXPECT_NE(paintedTexts(state, size), right) << cine << texts;
+        }
 }

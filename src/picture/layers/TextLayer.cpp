@@ -67,12 +67,13 @@ public:
         const bool shown = m_state.showTexts && !m_state.cineTexts;
         QStringList notes = calibrationNote(m_state);
         if (shown && m_state.data.LossyCompression) notes += text("LossyCompression", "Lossy Compression!");
-        if (shown) CountLines(int(notes.size()));
+        if (m_state.showTexts) CountLines(int(notes.size()));
         TopLines(shown);
         BottomLines(shown);
         const int below = Notes(notes);
         const QString left = m_geometry.edgeLetters(m_state.data.PatientOrient).first;
-        Text({m_edge, std::max(below, m_height / 2 + m_lineHeight / 2 + 6)}, left, Qt::white);
+        const int y = std::max(below, m_height / 2 + m_lineHeight / 2 + 6);
+        Text({m_edge, std::min(y, m_height - m_edge - m_lineHeight)}, left, Qt::white);
         if (shown) PointedPixel();
         Ruler();
     }
@@ -80,7 +81,7 @@ public:
     // Paints notes above the left letter, in a low picture below the lines at the top. Returns where they
     // end.
     int Notes(const QStringList& notes) {
-        int y = std::max(m_edge + std::max(1, m_topLines) * m_lineHeight,
+        int y = std::max(m_edge + std::max(m_topLines, m_middleLines) * m_lineHeight,
                          m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
         for (const QString& note : notes) {
             Text({m_edge, y}, note, Color());
@@ -126,7 +127,7 @@ private:
         int next = 0;  // the line for the letter of the upper edge
         if (m_state.cineTexts && m_state.showTexts) {
             const QStringList texts = MakeCineTexts(m_state);
-            m_topLines = int(std::min(texts.size(), lines.size()));
+            m_topLines = std::min(int(texts.size()), m_topLines + m_bottomLines);  // none is at the bottom
             for (int line = 0; line < m_topLines; ++line) lines[line].left.text = texts[line];
         } else if (shown) {
             QList<int> right{CornerTexts::RightTop1, CornerTexts::RightTop2, CornerTexts::RightTop3,
@@ -154,6 +155,7 @@ private:
             lines[next].middle = {m_state.patientMix.Caption, true};
             lines[next].keepsMiddle = true;
         }
+        m_middleLines = next + int(warns);
         const int marks =
             qRound(((m_state.selectBox ? selectBoxSize : 0) + (m_state.synchronized ? chainWidth + 2 : 0)) *
                    m_ratio);
@@ -255,6 +257,7 @@ private:
     const QFont m_font;
     int m_lineHeight;
     int m_topLines = 0, m_bottomLines = 0;  // lines of text in each corner
+    int m_middleLines = 0;                  // lines at the top that have a letter or warning in the middle
 };
 
 class TextLayer : public Layer {
