@@ -191,15 +191,19 @@ TEST_F(MeasurementKindsTest, RegionsHaveValuesAndLengthsSayWhereTheyComeFrom) {
 TEST_F(MeasurementKindsTest, NoPictureShowsALengthWithoutTheNote) {
     const QList<MeasurementEntry> length = Made(*KindOfTool(int(Measurement::Distance)));
     const QRect place(0, 240, 60, 45);  // above the letter of the left edge
+    // A view of a capture has its own notes there.
+    const QRect placeInCapture(840, 240, 60, 45);
+    const ViewLayers capture = ~ViewLayers(ViewLayer::Texts);
     const QImage note = Picture(length, ViewLayer::All).copy(place);
     EXPECT_NE(Picture({}, ViewLayer::All).copy(place), note);
+    EXPECT_NE(Picture({}, capture).copy(placeInCapture), Picture(length, capture).copy(placeInCapture));
+    EXPECT_EQ(Picture({}, capture).copy(place), Picture(length, capture).copy(place));
     for (const bool texts : {false, true})
-        for (const bool cine : {false, true})
-            for (const ViewLayers layers : {ViewLayers(ViewLayer::All), ~ViewLayers(ViewLayer::Texts)}) {
-                state.showTexts = texts;
-                state.cineTexts = cine;
-                EXPECT_EQ(Picture(length, layers).copy(place), note) << texts << cine << int(layers);
-            }
+        for (const bool cine : {false, true}) {
+            state.showTexts = texts;
+            state.cineTexts = cine;
+            EXPECT_EQ(Picture(length, ViewLayer::All).copy(place), note) << texts << cine;
+        }
     state.realSize = true;
     EXPECT_EQ(Picture({}, ViewLayer::All).copy(place), note) << "each length on the paper is one";
 }

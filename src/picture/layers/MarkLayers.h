@@ -20,5 +20,6 @@ std::unique_ptr<Layer> MakeScoutLayer();
 /// Corner texts, orientation letters, notes, warnings and the ruler.
 std::unique_ptr<Layer> MakeTextLayer();
 /// The note of the text layer that says where lengths come from; nothing while none is shown. For pictures
-/// that have measurements but no texts.
+/// that have measurements but no texts. It is at the right edge: a view of a capture has its own notes at the
+/// left.
 void PaintCalibrationNote(QPainter& painter, const ViewState& state, const ViewGeometry& geometry);

@@ -78,13 +78,13 @@ public:
         Ruler();
     }
 
-    // Paints notes above the left letter, in a low picture below the lines at the top. Returns where they
-    // end.
-    int Notes(const QStringList& notes) {
+    // Paints notes above the left letter or as high at the right edge, in a low picture below the lines at
+    // the top. Returns where they end.
+    int Notes(const QStringList& notes, bool atRight = false) {
         int y = std::max(m_edge + std::max(m_topLines, m_middleLines) * m_lineHeight,
                          m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
         for (const QString& note : notes) {
-            Text({m_edge, y}, note, Color());
+            Text({atRight ? m_width - m_edge - WidthOf(note) : m_edge, y}, note, Color());
             y += m_lineHeight;
         }
         return y;
@@ -310,5 +310,5 @@ std::unique_ptr<Layer> MakeTextLayer() {
 
 void PaintCalibrationNote(QPainter& painter, const ViewState& state, const ViewGeometry& geometry) {
     const QStringList note = calibrationNote(state);
-    if (!note.isEmpty()) TextPainter(painter, state, geometry, CornerTexts()).Notes(note);
+    if (!note.isEmpty()) TextPainter(painter, state, geometry, CornerTexts()).Notes(note, true);
 }
