@@ -126,3 +126,18 @@ TEST(Texts, InALowPictureTheNoteOnLengthsCoversNoWarningAndNoLetter) {
             EXPECT_NE(paintedTexts(state, size), right) << cine << texts;
         }
 }
+
+TEST(Texts, InALowPictureThePlaceOfThePointedPixelCoversNoLetter) {
+    TestInstallation installation;
+    ViewState state = StateOfFile({Phantom(Phantom::CT).write(installation.path("ct"))[0], 1});
+    state.showTexts = state.realSize = true;
+    state.textStyle.minSize = 16;
+    state.showRuler = false;
+    const auto letters = [&] {
+        return count(paintedTexts(state, {300, 170}), {0, 0, 300, 170},
+                     [](QRgb p) { return qGreen(p) > 230; });
+    };
+    const int free = letters();
+    state.data.ScrPosX = state.data.ScrPosY = 5;
+    EXPECT_EQ(letters(), free);
+}

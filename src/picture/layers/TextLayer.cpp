@@ -73,8 +73,9 @@ public:
         const int below = Notes(notes);
         const QString left = m_geometry.edgeLetters(m_state.data.PatientOrient).first;
         const int y = std::max(below, m_height / 2 + m_lineHeight / 2 + 6);
-        Text({m_edge, std::min(y, m_height - m_edge - m_lineHeight)}, left, Qt::white);
-        if (shown) PointedPixel();
+        const QPoint at(m_edge, std::min(y, m_height - m_edge - m_lineHeight));
+        Text(at, left, Qt::white);
+        if (shown) PointedPixel(at + QPoint(WidthOf(left + ' '), m_lineHeight));
         Ruler();
     }
 
@@ -204,14 +205,16 @@ private:
 
     // --- beside the picture
 
-    // The value and the place of the pixel under the pointer.
-    void PointedPixel() {
+    // The value and the place of the pixel under the pointer. In a low picture the place is beside the left
+    // letter, which ends at `letterEnd`.
+    void PointedPixel(QPoint letterEnd) {
         const QPoint pixel(m_state.data.ScrPosX, m_state.data.ScrPosY);
         const PixelFramePtr& frame = m_state.image->frame;
         if (m_state.printPreview || pixel.x() < 0 || pixel.y() < 0 || !frame || !m_state.data.HasGreyValues())
             return;
         if (pixel.x() >= frame->columns || pixel.y() >= frame->rows) return;
-        Text({m_edge, m_height - (m_bottomLines + 1) * m_lineHeight - m_edge},
+        const int y = m_height - (m_bottomLines + 1) * m_lineHeight - m_edge;
+        Text({y < letterEnd.y() ? letterEnd.x() : m_edge, y},
              QStringLiteral("X/Y: %1/%2").arg(pixel.x()).arg(pixel.y()), Color());
         const double value = ModalityValue(*frame, m_state.image->info, frame->value(pixel.x(), pixel.y()));
         Text({m_edge, m_height / 2 - m_lineHeight / 2}, ShownNumbers(ValueText(value, *m_state.image)),
