@@ -457,6 +457,14 @@ TEST_F(Reading, APriorLeadsFromItsFirstPictureOnAndGoesAlongWhileItIsInNoView) {
     Parts().steps.Jump(view(1), 11);
     Parts().placement.LoadSeriesIntoView(view(2), prior);
     EXPECT_TRUE(comesTo(10, 2)) << "30 mm along the patient are 24 mm across tilted slices";
+
+    Parts().placement.LoadSeriesIntoView(view(2), other);
+    for (const LoadedImagePtr& image : view(2)->CacheList->ImagesOf(earlier.studyUid))
+        view(2)->CacheList->Drop(image);
+    Parts().placement.LoadSeriesIntoView(view(2), prior);
+    Parts().steps.Jump(view(2), 9);
+    ASSERT_TRUE(comesTo(9, 2));
+    EXPECT_EQ(image(1), 11) << "paged before its picture is there again";
 }
 
 TEST_F(Reading, AViewCoupledWithCtrlKeepsItsDistance) {

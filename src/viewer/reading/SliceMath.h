@@ -34,8 +34,7 @@ struct Level {
     Vec3 middle;
 };
 /// The slice at the level. `shown`: the slice that is shown now. In a series that goes through the body
-/// several times, the result is in the same pass. Nothing when the series is
-/// not comparable with the level.
+/// several times, the result is in the same pass. Nothing when the series is not comparable with the level.
 std::optional<int> SliceAt(const Level& level, const SlicePlanes& planes, int shown);
 /// Moves the level of another frame of reference as far, and in the same direction, as `to` lies from `from`.
 /// False, and nothing changes, when the planes are not comparable.

@@ -100,13 +100,17 @@ QList<TdView*> SliceSync::coupled() const {
     return views;
 }
 
-// The frame of reference, or else the series. Empty while it is not known: a view that is loading may still
-// have the picture of another series.
+// Whether the view has a picture of its series, which tells the size of the slices. While the first one
+// loads, it may still have that of another series.
+bool SliceSync::hasPicture(const TdView* view) const {
+    return view->DicomData().SerInstUID == m_placement.PlaceOf(view).seriesUid;
+}
+
+// The frame of reference, or else the series. Empty while it is not known.
 QString SliceSync::bodyOf(const TdView* view) const {
     if (view->Synchronize() && m_apart.contains(view)) return QString::number(m_views.NumberOf(view));
     const SeriesPlace place = m_placement.PlaceOf(view);
-    if (view->DicomData().SerInstUID != place.seriesUid)
-        return m_studies.Description(place).frameOfReferenceUid;
+    if (!hasPicture(view)) return m_studies.Description(place).frameOfReferenceUid;
     const QString& frame = view->DicomData().FrameOfRefUID;
     return frame.isEmpty() ? place.seriesUid : frame;
 }
@@ -153,6 +157,7 @@ void SliceSync::takePlaces(int gone) {
 }
 
 void SliceSync::follow(TdView* moved, int before) {
+    if (!hasPicture(moved)) return;  // the next step takes the others along
     if (!moved->Synchronize()) {
         if (BodyLevel* own = levelOf(moved)) own->paged = sliceOf(moved);
         return;
@@ -185,28 +190,23 @@ void SliceSync::follow(TdView* moved, int before) {
     takePlaces(plays ? 0 : gone);  // after a film, steps by hand begin at these images
 }
 
-// The level of the body before a step. At its first step this is the slice `image` of the view, which is not
-// valid until the first picture of the series has told the size of the slices.
-Level SliceSync::levelBefore(const BodyLevel& body, const TdView* view, int image) const {
-    if (body.shown.plane.valid) return body.shown;
-    const bool isLoaded = view->DicomData().SerInstUID == m_placement.PlaceOf(view).seriesUid;
-    return isLoaded ? sliceOf(view, image) : Level();
-}
-
 void SliceSync::moveLevels(const TdView* moved, int before, const QList<TdView*>& views) {
     BodyLevel* own = levelOf(moved);
     if (!own) return;
-    const Level from = levelBefore(*own, moved, before), to = sliceOf(moved);
-    if (!from.plane.valid) return;
+    const Level from = own->shown.plane.valid ? own->shown : sliceOf(moved, before), to = sliceOf(moved);
     own->shown = own->paged = to;
     QSet<const BodyLevel*> done{own};
     const auto goAlong = [&](BodyLevel* other, Level level) {
         if (!done.contains(other) && GoAlong(level, from, to)) other->shown = other->paged = level;
         done.insert(other);
     };
-    for (const TdView* view : views)
-        if (BodyLevel* other = levelOf(view))
-            goAlong(other, levelBefore(*other, view, view->LoadedImageNumber()));
+    for (const TdView* view : views) {
+        BodyLevel* other = levelOf(view);
+        if (other && other->shown.plane.valid)
+            goAlong(other, other->shown);
+        else if (other && hasPicture(view))
+            goAlong(other, sliceOf(view));
+    }
     // Bodies that are only in released views stay. Those that are in no view at present go along.
     for (const TdView* view : m_views.Views()) done.insert(levelOf(view));
     for (BodyLevel& other : m_levels[m_placement.MainStudy()]) goAlong(&other, other.shown);

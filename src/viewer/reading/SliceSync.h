@@ -44,11 +44,11 @@ private:
         Level paged{};     ///< where the reader has paged last, also in a view that is not coupled
     };
     QList<TdView*> coupled() const;
+    bool hasPicture(const TdView* view) const;
     QString bodyOf(const TdView* view) const;
     Level sliceOf(const TdView* view, int image) const;
     Level sliceOf(const TdView* view) const;
     BodyLevel* levelOf(const TdView* view);
-    Level levelBefore(const BodyLevel& body, const TdView* view, int image) const;
     bool isCoupled(const BodyLevel* level);
     void release(const QList<TdView*>& views);
     void follow(TdView* moved, int before);
