@@ -434,6 +434,21 @@ TEST_F(Reading, AReleasedPriorGoesOnFromWhatIsSeen) {
     }
 }
 
+TEST_F(Reading, ReleasedPicturesDoNotGoToThoseOfAHiddenView) {
+    Phantom today(Phantom::CT), earlier(Phantom::CT), hidden(Phantom::CT);
+    earlier.sliceDistance = 4.4;
+    hidden.sliceDistance = 2.5;
+    hidden.frameOfReferenceUid = today.frameOfReferenceUid;
+    Read({&today, &earlier, &hidden});
+    mode(Sync);
+    Parts().steps.Jump(view(2), 1);
+    EXPECT_EQ(image(3), 2);
+    Parts().placement.SetSplitView(2, 1, 1);
+    mode(Off);
+    mode(Sync);
+    EXPECT_EQ(image(1), 1) << "4.4 mm are nearer to 3 mm, but the hidden 5 mm to 6 mm";
+}
+
 TEST_F(Reading, APriorLeadsFromItsFirstPictureOnAndGoesAlongWhileItIsInNoView) {
     Phantom today(Phantom::CT), sagittal(Phantom::CT), earlier(Phantom::CT);
     today.slices = earlier.slices = 20;

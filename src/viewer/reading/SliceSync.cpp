@@ -56,12 +56,13 @@ void SliceSync::release(const QList<TdView*>& views) {
         BodyLevel* own = levelOf(released);
         if (!own || !own->shown.plane.valid || isCoupled(own)) continue;
         if (own->paged.middle != own->shown.middle) continue;  // paged in a view that was released before
-        double nearest = std::numeric_limits<double>::max();   // mm from the body's level
-        for (const TdView* view : m_views.Views()) {           // also those that were released before
+        std::pair nearest(true, std::numeric_limits<double>::max());  // hidden, mm from the body's level
+        for (const TdView* view : m_views.Views()) {                  // also those that were released before
             if (!view->Files() || levelOf(view) != own) continue;
             const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
-            const double distance =
-                DistanceOf(own->shown.middle, (*planes)[size_t(view->LoadedImageNumber())]);
+            const std::pair distance(
+                view->isHidden(),
+                DistanceOf(own->shown.middle, (*planes)[size_t(view->LoadedImageNumber())]));
             if (distance >= nearest) continue;
             nearest = distance;
             own->paged = sliceOf(view);
