@@ -46,8 +46,10 @@ TEST(GDTFileParser, KnowsTheCharacterSetsOfPracticeSystems) {
         {"0153101J\x84ger\r\n", "Jäger"},
         {"0153101\x99zdemir\r\n", "Özdemir"},
         {"0153101M\x9ALLER\r\n", "MÜLLER"},
+        {"0153101\x9Anal\r\n", "Ünal"},
         {"0153101Wei\xE1\r\n0163106K\x94ln\r\n", "Weiß"},
         {"0153101Ale\x9A\r\n", "Aleš"},
+        {"0153101A\x9A\x65k\r\n", "Ašek"},
         // These are quotation marks.
         {"0153101M\xFCller \x84Hansi\x94\r\n", "Müller „Hansi”"},
         {"0153101M\xFCller\r\n0226220a\x84Knie\x94links\r\n", "Müller"},

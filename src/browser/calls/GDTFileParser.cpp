@@ -27,9 +27,9 @@ QList<Line> linesOf(const QString& text) {
 }
 
 // Whether the patient's name or address was read as Windows-1252 but is in code page 437: "J”rg" for "Jörg",
-// "MšLLER" for "MÜLLER". In other fields such characters are quotation marks.
+// "MšLLER" for "MÜLLER", "šnal" for "Ünal". In other fields such characters are quotation marks.
 bool hasUmlautsOf437(const QString& text) {
-    const QRegularExpression umlaut(R"(\p{L}[„”]\p{L}|™\p{L}|š\p{Lu}|\x{81})");
+    const QRegularExpression umlaut(R"(\p{L}[„”]\p{L}|™\p{L}|š\p{Lu}|(?<!\p{L})š\p{L}|\x{81})");
     const QList<Line> lines = linesOf(text);
     return std::any_of(lines.begin(), lines.end(), [&](const Line& line) {
         return line.field.startsWith("310") && line.content.contains(umlaut);
