@@ -77,6 +77,14 @@ TEST_F(AddressBookWindow, KeepsWhatWasEntered) {
     form->reject();
     Open();
     EXPECT_EQ(form->GetEMailAddresses().size(), 2) << "Cancel deletes nothing";
+
+    grid = form->findChild<QTableView*>("MailAddrGrid");
+    grid->selectRow(0);
+    Button("Button2")->setFocus();
+    Button("Button2")->click();
+    QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+    Open();
+    EXPECT_EQ(form->GetEMailAddresses(), QStringList("solo@b.example")) << "Enter saves";
 }
 
 TEST_F(AddressBookWindow, EnterChangesTheSelectedEntryUnlessItIsSomebodyElse) {

@@ -251,6 +251,7 @@ void TAddrManagerForm::DeleteEntryClick() {
     FAddress.clear();
     Deselect();
     SetChanged(true);
+    m_name->setFocus();
 }
 
 void TAddrManagerForm::SaveDataClick() {
