@@ -889,11 +889,14 @@ TEST_F(Reading, EnterAfterDeletingAPresetSavesAndDeletesNoOther) {
         auto* table = dialog.findChild<QTableWidget*>("WindowGrid");
         auto* remove = dialog.findChild<QPushButton*>("btnDelete");
         const auto name = [&] { return dialog.findChild<QLineEdit*>()->text(); };
+        table->setFocus();
         table->selectRow(1);
         EXPECT_EQ(name(), "Skull");
         QTest::mouseClick(table->horizontalHeader()->viewport(), Qt::LeftButton);
         EXPECT_EQ(name(), "") << "for a new preset";
         EXPECT_FALSE(remove->isEnabled());
+        QTest::keyClicks(dialog.focusWidget(), "Inner ear");
+        EXPECT_EQ(name(), "Inner ear");
         table->selectRow(1);
         remove->setFocus();
         remove->click();

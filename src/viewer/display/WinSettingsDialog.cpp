@@ -125,6 +125,8 @@ void TWinSettingsDialog::selectRow() {
     edWidth->setText(preset.width);
     btnAdd->setEnabled(false);
     btnChange->setEnabled(false);
+    // Letters typed into the table would choose the preset that begins with them.
+    if (row < 0) edName->setFocus();
 }
 
 // --- the fields
