@@ -345,7 +345,7 @@ TEST_F(Tools, ACalibrationBelongsToItsImage) {
 }
 
 TEST_F(Tools, ACalibrationTakesALengthThatIsTypedWithItsUnit) {
-    for (const char* typed : {"25 mm", "25,0mm", "25.0"}) {
+    for (const char* typed : {"25 mm", "25,0mm", "25.0", "2,5 cm", "2.5CM"}) {
         TCalibrationQueryForm form;
         QTest::keyClicks(form.findChild<QLineEdit*>(), typed);
         EXPECT_EQ(form.Value(), 25) << typed;

@@ -18,7 +18,8 @@ TCalibrationQueryForm::TCalibrationQueryForm(QWidget* owner)
     setWindowTitle(QStringLiteral("Calibration"));
     lbUSRegionWarning->setWordWrap(true);
     edValue->setMaximumWidth(160);
-    edValue->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]*[.,]?[0-9]*"), edValue));
+    edValue->setValidator(
+        new QRegularExpressionValidator(QRegularExpression("[0-9]*[.,]?[0-9]* ?[CMcm]?[Mm]?"), edValue));
     PasteWhatFits(edValue);
     auto* content = new QVBoxLayout;
     content->setSpacing(10);
@@ -56,7 +57,9 @@ void TCalibrationQueryForm::SetValue(double millimetres) {
 }
 
 double TCalibrationQueryForm::Value() const {
-    return ReadNumber(edValue->text()).value_or(0);
+    QString length = edValue->text().toLower();
+    const int unit = length.contains('c') ? 10 : 1;
+    return ReadNumber(length.remove(QRegularExpression("[ cm]"))).value_or(0) * unit;
 }
 
 void TCalibrationQueryForm::Prepare() {
