@@ -10,6 +10,7 @@
 #include "core/Config.h"
 #include "core/Logger.h"
 #include "network/ServerCtrl.h"
+#include "network/forms/RequestErrors.h"
 #include "platform/InstanceLock.h"
 #include "platform/Messages.h"
 #include "ui/MessageDialog.h"
@@ -137,6 +138,10 @@ void ServerWatch::TakeNews(const QList<QStringList>& notices) {
         emit Told(ServerNewsText(notice, NameOfStudy));
         if (IsAboutFullDisc(notice)) ShowWorkFailure(ServerNewsText(notice));
     }
+}
+
+QString ServerWatch::Text() const {
+    return LocalizedReason(m_text);
 }
 
 QStringList ServerWatch::News() const {

@@ -8,8 +8,8 @@
 
 class TServerCtrl;
 
-/// Looks every ten seconds whether the local storage server answers, and starts it when it does not. The
-/// calls run beside the UI thread, one at a time.
+/// Looks every ten seconds whether the local storage server answers, and starts it when it does not,
+/// unless an administrator has to (halvex_api.h). The calls run beside the UI thread, one at a time.
 class ServerWatch : public QObject {
     Q_OBJECT
 public:
@@ -19,7 +19,7 @@ public:
     void Start();
     bool IsRunning() const { return FServerHasStarted; }
     /// The server's status as a text for people.
-    QString Text() const { return m_text; }
+    QString Text() const;
     /// The port on which the server listens. The settings can already name another one.
     QString Port() const { return m_port; }
     /// The server's notices since the user last looked, a line for each. Reasons why the server cannot work

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -45,21 +44,6 @@ Outcome quorin(const QString& argument) {
     process.start(QCoreApplication::applicationDirPath() + "/Quorin", {argument});
     process.waitForFinished();
     return {process.exitCode(), QString::fromUtf8(process.readAllStandardOutput())};
-}
-
-// Makes this process, which has its own view of the files, see systemd and an installed service. `systemctl`
-// is what the command does.
-void inSystemd(const QByteArray& systemctl) {
-    for (const char* folder : {"/run", "/etc"}) ASSERT_EQ(mount("none", folder, "tmpfs", 0, nullptr), 0);
-    for (const char* folder : {"/run/systemd/system", "/etc/systemd/system"})
-        ASSERT_TRUE(QDir().mkpath(folder));
-    ASSERT_TRUE(QFile("/etc/systemd/system/Quorin.service").open(QFile::WriteOnly));
-    QFile script("/run/systemctl");
-    ASSERT_TRUE(script.open(QFile::WriteOnly));
-    script.write("#!/bin/sh\n" + systemctl);
-    script.close();
-    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-    qputenv("PATH", "/run:" + qgetenv("PATH"));
 }
 
 // An installed server that does not run yet.
@@ -348,7 +332,7 @@ TEST(SystemdTest, UnitIsWrittenAndCommandsAreGiven) {
 TEST(SystemdTest, TheServerSaysWhyItDidNotStart) {
     const QByteArray program = QCoreApplication::applicationDirPath().toUtf8() + "/Quorin";
     const bool isPossible = RunInSharedInstallation([&] {
-        inSystemd("exec '" + program + "' --console\n");
+        InstallService("exec '" + program + "' --console\n");
         ASSERT_TRUE(Installation::prepare());
         DcmConfiguration configuration;
         ASSERT_TRUE(configuration.LoadOwn());
@@ -366,7 +350,7 @@ TEST(SystemdTest, AViewerStartsTheServiceOfAllUsersOnlyAfterItHasStoppedIt) {
     const FreePort port;
     const QByteArray program = QCoreApplication::applicationDirPath().toUtf8() + "/Quorin";
     const bool isPossible = RunInSharedInstallation([&] {
-        inSystemd(
+        InstallService(
             "case \"$*\" in\n"
             "*show*) kill -0 $(cat /run/server) 2>/dev/null && echo active || echo inactive;;\n"
             "*stop*) kill $(cat /run/server);;\n"

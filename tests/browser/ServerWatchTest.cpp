@@ -11,8 +11,10 @@
 #include "platform/InstanceLock.h"
 #include "platform/MessagePipe.h"
 #include "platform/Messages.h"
+#include "support/SharedInstallation.h"
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/language/Language.h"
 
 namespace {
 
@@ -118,4 +120,22 @@ TEST(ServerWatch, TellsWhatTheServerHasToldMeanwhile) {
         EXPECT_EQ(watch.News(), QStringList());
     }
     FreeAllSingletons();
+}
+
+// After a backup every user reads this until the server runs again.
+TEST(ServerWatch, SaysInTheUsersLanguageWhoStartsTheServerOfAll) {
+    const bool isPossible = RunInSharedInstallation([] {
+        InstallService({});
+        ASSERT_TRUE(Installation::prepare());
+        TConfig::GetInstance()->GetInfo()->InitializeObject();
+        ASSERT_TRUE(ReadLanguageIni(Folders::languages() + "Deutsch.ini"));
+        ServerWatch watch;
+        QSignalSpy changed(&watch, &ServerWatch::Changed);
+        watch.Start();
+        ASSERT_TRUE(changed.wait());
+        EXPECT_EQ(
+            watch.Text(),
+            "Der Speicherserver läuft nicht. Ein Administrator startet ihn: sudo systemctl start Quorin");
+    });
+    if (!isPossible) GTEST_SKIP() << "no view of its own";
 }

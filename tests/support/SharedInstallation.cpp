@@ -7,6 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QDir>
+#include <QFile>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -52,4 +54,17 @@ bool RunInSharedInstallation(const std::function<void()>& test) {
     if (WIFEXITED(status) && WEXITSTATUS(status) == impossible) return false;
     EXPECT_EQ(status, 0);
     return true;
+}
+
+void InstallService(const QByteArray& systemctl) {
+    for (const char* folder : {"/run", "/etc"}) ASSERT_EQ(mount("none", folder, "tmpfs", 0, nullptr), 0);
+    for (const char* folder : {"/run/systemd/system", "/etc/systemd/system"})
+        ASSERT_TRUE(QDir().mkpath(folder));
+    ASSERT_TRUE(QFile("/etc/systemd/system/Quorin.service").open(QFile::WriteOnly));
+    QFile script("/run/systemctl");
+    ASSERT_TRUE(script.open(QFile::WriteOnly));
+    script.write("#!/bin/sh\n" + systemctl);
+    script.close();
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    qputenv("PATH", "/run:" + qgetenv("PATH"));
 }
