@@ -46,7 +46,7 @@ Rule ruleOf(AttributeRule rule) {
             return {R"([^\\\n\f\r])", 32};
         case AttributeRule::Sex:
             return {"[FMO]", 1, true};
-        case AttributeRule::FreeText:
+        case AttributeRule::PersonName:
             break;
     }
     return {R"([^\n\f\r])", 0};
@@ -92,7 +92,7 @@ public:
                           const QModelIndex& index) const override {
         const auto kind = AttributeRule(index.data(Qt::UserRole).toInt());
         const Rule rule = ruleOf(kind);
-        auto* edit = kind == AttributeRule::FreeText ? new NameField(parent) : new QLineEdit(parent);
+        auto* edit = kind == AttributeRule::PersonName ? new NameField(parent) : new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
         // The limit counts for typed texts. A longer stored text is not cut.

@@ -16,7 +16,7 @@ enum class AttributeRule {
     Uid,
     Date,  ///< in the local form
     Sex,
-    FreeText
+    PersonName
 };
 
 struct Attribute {

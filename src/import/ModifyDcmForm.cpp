@@ -29,7 +29,7 @@ namespace {
 using Rule = AttributeRule;
 
 const QList<Attribute> studyRows = {
-    {Tag::PatientName, "Patient's name", Rule::FreeText},
+    {Tag::PatientName, "Patient's name", Rule::PersonName},
     {Tag::PatientID, "Patient ID", Rule::LongString},
     {Tag::OtherPatientIDs, "Other patient ID", Rule::LongString},
     {Tag::AccessionNumber, "Accession number", Rule::ShortString},
@@ -41,8 +41,8 @@ const QList<Attribute> studyRows = {
     {Tag::StudyTime, "Study time", Rule::Time},
     {Tag::StudyDescription, "Study description", Rule::LongString},
     {Tag::AdmittingDiagnosesDescription, "Admitting diagnoses", Rule::LongString},
-    {Tag::ReferringPhysiciansName, "Referring physician's name", Rule::FreeText},
-    {Tag::NameOfPhysiciansReadingStudy, "Reading physician's name", Rule::FreeText},
+    {Tag::ReferringPhysiciansName, "Referring physician's name", Rule::PersonName},
+    {Tag::NameOfPhysiciansReadingStudy, "Reading physician's name", Rule::PersonName},
     {Tag::InstitutionName, "Institution name", Rule::LongString},
     {Tag::StudyInstanceUID, "Study instance UID", Rule::Uid}};
 
@@ -56,8 +56,8 @@ const QList<Attribute> seriesRows = {
     {Tag::PatientPosition, "Patient position", Rule::CodeString},
     {Tag::BodyPartExamined, "Body part examined", Rule::CodeString},
     {Tag::Laterality, "Laterality", Rule::CodeString},
-    {Tag::PerformingPhysiciansName, "Performing physician's name", Rule::FreeText},
-    {Tag::OperatorsName, "Operator's name", Rule::FreeText},
+    {Tag::PerformingPhysiciansName, "Performing physician's name", Rule::PersonName},
+    {Tag::OperatorsName, "Operator's name", Rule::PersonName},
     {Tag::SeriesInstanceUID, "Series instance UID", Rule::Uid}};
 
 QList<Attribute> translated(QList<Attribute> rows) {
