@@ -379,23 +379,15 @@ TEST_F(ImportFormTest, TheFirstPictureGetsWhatWasTypedBefore) {
     EXPECT_EQ(said, QStringList({"scar KNEE L", "scar KNEE "})) << "a side belongs to one picture";
 }
 
-TEST_F(ImportFormTest, APhotographStaysUntilItIsStored) {
-    const QString watched = folder.path("watched");
-    QDir().mkpath(watched);
-    Info().GetTwainSettings()->ImageFolderToScan = watched;
+TEST_F(WatchedFolderTest, APhotographStaysUntilItIsStored) {
     const auto photographs = [&] {
         QStringList files;
         ScanSubFolder(watched, "*.jpg", files);
         return files.size();
     };
-    const auto take = [&] {
-        ASSERT_TRUE(QFile::rename(Picture("a.jpg"), watched + "/a.jpg"));
-        ASSERT_TRUE(
-            QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
-    };
-    form->TakeCall(orderOf("Holm^Ida", "12"));
     form->show();
-    take();
+    Photograph("a.jpg");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return List().rowCount() == 1 && !form->IsConverting(); }, patience));
     EXPECT_FALSE(QFile::exists(watched + "/a.jpg"));
     EXPECT_EQ(photographs(), 1);
     form.reset();  // the session ends while the form is open

@@ -23,11 +23,26 @@
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"
 
-TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
+namespace {
+
+class ModifyFormTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(Installation::prepare(nullptr));
+        TConfig::GetInstance()->GetInfo()->InitializeObject();
+        ASSERT_EQ(Archive::Instance().Open(), QString());
+    }
+    void TearDown() override {
+        Workers().waitForDone();
+        FreeAllSingletons();
+    }
+
     const TestInstallation folder;
-    ASSERT_TRUE(Installation::prepare(nullptr));
-    TConfig::GetInstance()->GetInfo()->InitializeObject();
-    ASSERT_EQ(Archive::Instance().Open(), QString());
+};
+
+}  // namespace
+
+TEST_F(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
     ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
@@ -113,15 +128,9 @@ TEST(ModifyFormTest, TheLastOrderCountsAndWhatWasTypedStays) {
                   "Patient ID, Accession number, Study description, Referring physician's name, Study "
                   "instance UID");
     }
-    Workers().waitForDone();
-    FreeAllSingletons();
 }
 
-TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
-    const TestInstallation folder;
-    ASSERT_TRUE(Installation::prepare(nullptr));
-    TConfig::GetInstance()->GetInfo()->InitializeObject();
-    ASSERT_EQ(Archive::Instance().Open(), QString());
+TEST_F(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
     phantom.patientId.clear();
@@ -130,144 +139,128 @@ TEST(ModifyFormTest, ACorrectionChangesWhatWasCorrectedAndNothingElse) {
         phantom.seriesUid = GenerateUID(3);
         ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path(series))[0], false), "");
     }
-    {
-        TModifyDcmForm form;
-        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
-        form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
-        form.show();
-        auto* table = form.findChild<AttributeTable*>("ModifyGridStudy");
-        auto& values = *static_cast<AttributeModel*>(table->model());
-        // Edits a value as people do: a click opens the field, the next one leaves it.
-        const auto edit = [&](TTagArray tag, const QString& text) {
-            for (int row = 0; row < values.rowCount(); ++row) {
-                if (values.Rows()[row].tag != tag) continue;
-                table->setCurrentIndex(values.index(row, 1));
-                QTest::qWait(1);  // the former field closes
-                auto* field = table->findChild<QLineEdit*>();
-                ASSERT_TRUE(field);
-                QTest::keyClicks(field, text);
-            }
-            table->setCurrentIndex(values.index(0, 1));
-        };
-        edit(Tag::AccessionNumber, {});
-        EXPECT_EQ(values.Value(Tag::AccessionNumber), phantom.accessionNumber);
-        edit(Tag::StudyDate, "24122025");
-        EXPECT_EQ(values.Value(Tag::StudyDate), "24 Dec 2025");
-        edit(Tag::PatientsSex, "o");
-        EXPECT_EQ(values.Value(Tag::PatientsSex), "O");
-        edit(Tag::StudyDescription, "Knee");
+    TModifyDcmForm form;
+    form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+    form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
+    form.show();
+    auto* table = form.findChild<AttributeTable*>("ModifyGridStudy");
+    auto& values = *static_cast<AttributeModel*>(table->model());
+    // Edits a value as people do: a click opens the field, the next one leaves it.
+    const auto edit = [&](TTagArray tag, const QString& text) {
+        for (int row = 0; row < values.rowCount(); ++row) {
+            if (values.Rows()[row].tag != tag) continue;
+            table->setCurrentIndex(values.index(row, 1));
+            QTest::qWait(1);  // the former field closes
+            auto* field = table->findChild<QLineEdit*>();
+            ASSERT_TRUE(field);
+            QTest::keyClicks(field, text);
+        }
+        table->setCurrentIndex(values.index(0, 1));
+    };
+    edit(Tag::AccessionNumber, {});
+    EXPECT_EQ(values.Value(Tag::AccessionNumber), phantom.accessionNumber);
+    edit(Tag::StudyDate, "24122025");
+    EXPECT_EQ(values.Value(Tag::StudyDate), "24 Dec 2025");
+    edit(Tag::PatientsSex, "o");
+    EXPECT_EQ(values.Value(Tag::PatientsSex), "O");
+    edit(Tag::StudyDescription, "Knee");
 
-        const PreparedAnswers answers;
-        form.findChild<QPushButton*>("btnAccept")->click();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
-        EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
-        EXPECT_EQ(Archive::Instance().SeriesOf(phantom.studyUid).size(), 2);
-        const TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
-        EXPECT_EQ(study.PatientID, "");
-        EXPECT_EQ(study.AccessionNumber, phantom.accessionNumber);
+    const PreparedAnswers answers;
+    form.findChild<QPushButton*>("btnAccept")->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
+    EXPECT_EQ(Archive::Instance().SeriesOf(phantom.studyUid).size(), 2);
+    const TStudyInfo study = *Archive::Instance().Row(phantom.studyUid);
+    EXPECT_EQ(study.PatientID, "");
+    EXPECT_EQ(study.AccessionNumber, phantom.accessionNumber);
 
-        // The name of an order is taken as it is, also with a comma.
-        TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist.QueryPatName = true;
-        TStudyInfo order;
-        order.PatientName = "Meier, geb. Huber^Anna";
-        TModifyDcmForm whole;
-        whole.LoadStudy(study);
-        whole.TakeOrder(order);
-        whole.findChild<QPushButton*>("btnAccept")->click();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return whole.result() == QDialog::Accepted; }, 60000));
-        for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
-            for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
-                EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName), order.PatientName);
-    }
-    Workers().waitForDone();
-    FreeAllSingletons();
+    // The name of an order is taken as it is, also with a comma.
+    TConfig::GetInstance()->GetInfo()->GetDicomSettings()->Worklist.QueryPatName = true;
+    TStudyInfo order;
+    order.PatientName = "Meier, geb. Huber^Anna";
+    TModifyDcmForm whole;
+    whole.LoadStudy(study);
+    whole.TakeOrder(order);
+    whole.findChild<QPushButton*>("btnAccept")->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return whole.result() == QDialog::Accepted; }, 60000));
+    for (const TSeriesInfo& series : Archive::Instance().SeriesOf(phantom.studyUid))
+        for (const TImageInfo& image : Archive::Instance().ImagesOf(phantom.studyUid, series.SerInstUID))
+            EXPECT_EQ(TdcmHdrObj(image.ImgFilename).ReadTagValue(Tag::PatientName), order.PatientName);
 }
 
-TEST(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
-    const TestInstallation folder;
-    ASSERT_TRUE(Installation::prepare(nullptr));
-    TConfig::GetInstance()->GetInfo()->InitializeObject();
-    ASSERT_EQ(Archive::Instance().Open(), QString());
+TEST_F(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
     ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
-    {
-        TModifyDcmForm form;
-        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
-        form.LoadSeries(Archive::Instance().SeriesOf(phantom.studyUid));
-        form.show();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
-        const auto press = [](int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
-            QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), modifiers);
-        };
-        const auto type = [&](const QString& text, int key) {
-            QTest::keyClicks(QApplication::focusWidget(), text);
-            press(key);
-        };
-        const auto value = [&](const char* table, TTagArray tag) {
-            return static_cast<AttributeModel*>(form.findChild<AttributeTable*>(table)->model())
-                ->Value(tag)
-                .toStdString();
-        };
-        type("-Maria", Qt::Key_Tab);  // corrects the name
-        type("4711", Qt::Key_Return);
-        {  // a number is copied from another window
-            QWidget other;
-            other.show();
-            other.activateWindow();
-            ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
-            QGuiApplication::clipboard()->setText("4712");
-        }
-        form.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
-        press(Qt::Key_V, Qt::ControlModifier);
-        press(Qt::Key_Tab);
-        type("B-2", Qt::Key_Backtab);
-        press(Qt::Key_Tab);
-        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientName), "Phantom^Anna-Maria");
-        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientID), "4711");
-        EXPECT_EQ(value("ModifyGridStudy", Tag::OtherPatientIDs), "4712");
-        EXPECT_EQ(value("ModifyGridStudy", Tag::AccessionNumber), "B-2");
-
-        press(Qt::Key_Escape);  // a closed value, too, leads on to the next one
-        press(Qt::Key_Tab);
-        type("31.12.1960", Qt::Key_Return);
-        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "31 Dec 1960");
-
-        // A click leads back to the value that was left last, and typing begins at once.
-        const auto* study = form.findChild<AttributeTable*>("ModifyGridStudy");
-        press(Qt::Key_Backtab);
-        form.findChild<QPushButton*>("btnWorkList")->setFocus();
-        QTest::mouseClick(study->viewport(), Qt::LeftButton, {},
-                          study->visualRect(study->currentIndex()).center());
-        type("30.12.1960", Qt::Key_Tab);
-        EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "30 Dec 1960");
-
-        // From the last value of the study Tab leads to the first one of the series, and back.
-        while (study->currentIndex().row() < study->model()->rowCount() - 1) press(Qt::Key_Tab);
-        press(Qt::Key_Tab);
-        type("mr", Qt::Key_Backtab);
-        EXPECT_EQ(value("ModifyGridSeries", Tag::Modality), "MR");
-        EXPECT_TRUE(study->isAncestorOf(QApplication::focusWidget()));
-
-        PreparedAnswers answers;
-        answers.Press(QMessageBox::Yes);  // the series becomes a study of its own
-        press(Qt::Key_Return);
-        ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
-        const TStudyInfo stored = *Archive::Instance().Row(form.ModifiedStudies().value(0));
-        EXPECT_EQ(stored.PatientID, "4711");
-        EXPECT_EQ(stored.AccessionNumber, "B-2");
-        EXPECT_EQ(stored.Modalities, "MR");
+    TModifyDcmForm form;
+    form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+    form.LoadSeries(Archive::Instance().SeriesOf(phantom.studyUid));
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    const auto press = [](int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), modifiers);
+    };
+    const auto type = [&](const QString& text, int key) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        press(key);
+    };
+    const auto value = [&](const char* table, TTagArray tag) {
+        return static_cast<AttributeModel*>(form.findChild<AttributeTable*>(table)->model())
+            ->Value(tag)
+            .toStdString();
+    };
+    type("-Maria", Qt::Key_Tab);  // corrects the name
+    type("4711", Qt::Key_Return);
+    {  // a number is copied from another window
+        QWidget other;
+        other.show();
+        other.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+        QGuiApplication::clipboard()->setText("4712");
     }
-    Workers().waitForDone();
-    FreeAllSingletons();
+    form.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    press(Qt::Key_V, Qt::ControlModifier);
+    press(Qt::Key_Tab);
+    type("B-2", Qt::Key_Backtab);
+    press(Qt::Key_Tab);
+    EXPECT_EQ(value("ModifyGridStudy", Tag::PatientName), "Phantom^Anna-Maria");
+    EXPECT_EQ(value("ModifyGridStudy", Tag::PatientID), "4711");
+    EXPECT_EQ(value("ModifyGridStudy", Tag::OtherPatientIDs), "4712");
+    EXPECT_EQ(value("ModifyGridStudy", Tag::AccessionNumber), "B-2");
+
+    press(Qt::Key_Escape);  // a closed value, too, leads on to the next one
+    press(Qt::Key_Tab);
+    type("31.12.1960", Qt::Key_Return);
+    EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "31 Dec 1960");
+
+    // A click leads back to the value that was left last, and typing begins at once.
+    const auto* study = form.findChild<AttributeTable*>("ModifyGridStudy");
+    press(Qt::Key_Backtab);
+    form.findChild<QPushButton*>("btnWorkList")->setFocus();
+    QTest::mouseClick(study->viewport(), Qt::LeftButton, {},
+                      study->visualRect(study->currentIndex()).center());
+    type("30.12.1960", Qt::Key_Tab);
+    EXPECT_EQ(value("ModifyGridStudy", Tag::PatientsBirthDate), "30 Dec 1960");
+
+    // From the last value of the study Tab leads to the first one of the series, and back.
+    while (study->currentIndex().row() < study->model()->rowCount() - 1) press(Qt::Key_Tab);
+    press(Qt::Key_Tab);
+    type("mr", Qt::Key_Backtab);
+    EXPECT_EQ(value("ModifyGridSeries", Tag::Modality), "MR");
+    EXPECT_TRUE(study->isAncestorOf(QApplication::focusWidget()));
+
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);  // the series becomes a study of its own
+    press(Qt::Key_Return);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+    const TStudyInfo stored = *Archive::Instance().Row(form.ModifiedStudies().value(0));
+    EXPECT_EQ(stored.PatientID, "4711");
+    EXPECT_EQ(stored.AccessionNumber, "B-2");
+    EXPECT_EQ(stored.Modalities, "MR");
 }
 
-TEST(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
-    const TestInstallation folder;
-    ASSERT_TRUE(Installation::prepare(nullptr));
-    TConfig::GetInstance()->GetInfo()->InitializeObject();
-    ASSERT_EQ(Archive::Instance().Open(), QString());
+TEST_F(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
     const auto send = [&](const QString& patient, int images) {
@@ -301,47 +294,36 @@ TEST(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
     EXPECT_EQ(describe("Berg^Ole", 2), "Berg^Ole Berg^Ole ");
     send("Berg^Olaf", 1);
     EXPECT_EQ(describe("Berg^Olaf", 0), "Berg^Olaf Berg^Olaf ") << "all images get one patient";
-    Workers().waitForDone();
-    FreeAllSingletons();
 }
 
-TEST(ModifyFormTest, SeriesThatWereToLeaveStayWhenNothingWasModified) {
-    const TestInstallation folder;
-    ASSERT_TRUE(Installation::prepare(nullptr));
-    TConfig::GetInstance()->GetInfo()->InitializeObject();
-    ASSERT_EQ(Archive::Instance().Open(), QString());
+TEST_F(ModifyFormTest, SeriesThatWereToLeaveStayWhenNothingWasModified) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 1;
     for (const char* series : {"first", "second"}) {
         phantom.seriesUid = GenerateUID(3);
         ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path(series))[0], false), "");
     }
-    {
-        TModifyDcmForm form;
-        form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
-        form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
-        auto& values =
-            *static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model());
-        const auto failsAt = [&](const char* button) {
-            PreparedAnswers answers;
-            answers.Press(QMessageBox::Yes);
-            form.findChild<QPushButton*>(button)->click();
-            EXPECT_TRUE(QTest::qWaitFor([&] { return !form.IsWorking(); }, 60000));
-            EXPECT_EQ(answers.Asked().value(1), "Nothing was modified.");
-            EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << button;
-        };
-        // Nothing can be written when the files have gone.
-        ASSERT_TRUE(QDir(Archive::Instance().Box().studyFolder(phantom.studyUid)).removeRecursively());
-        failsAt("btnSplit");
-        values.SetValue(Tag::PatientName, "Berg^Ole");
-        failsAt("btnAccept");
-
+    TModifyDcmForm form;
+    form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+    form.LoadSeries({Archive::Instance().SeriesOf(phantom.studyUid).value(0)});
+    auto& values = *static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridStudy")->model());
+    const auto failsAt = [&](const char* button) {
         PreparedAnswers answers;
-        answers.Press(QMessageBox::No);
-        values.SetValue(Tag::PatientName, phantom.patientName);
-        form.findChild<QPushButton*>("btnSplit")->click();
-        EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << "cancelled";
-    }
-    Workers().waitForDone();
-    FreeAllSingletons();
+        answers.Press(QMessageBox::Yes);
+        form.findChild<QPushButton*>(button)->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !form.IsWorking(); }, 60000));
+        EXPECT_EQ(answers.Asked().value(1), "Nothing was modified.");
+        EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << button;
+    };
+    // Nothing can be written when the files have gone.
+    ASSERT_TRUE(QDir(Archive::Instance().Box().studyFolder(phantom.studyUid)).removeRecursively());
+    failsAt("btnSplit");
+    values.SetValue(Tag::PatientName, "Berg^Ole");
+    failsAt("btnAccept");
+
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::No);
+    values.SetValue(Tag::PatientName, phantom.patientName);
+    form.findChild<QPushButton*>("btnSplit")->click();
+    EXPECT_EQ(values.Value(Tag::StudyInstanceUID), phantom.studyUid) << "cancelled";
 }
