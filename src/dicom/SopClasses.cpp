@@ -15,7 +15,7 @@ constexpr NamedUid uids[] = {
 #include "sopclasses.inc"
 };
 
-// The ends of the UIDs, behind "1.2.840.10008.5.1.4.1.1.".
+// The UIDs without `storageRoot`, with which each of them begins.
 constexpr const char* multiFrameClasses[] = {
     "2.1",      "2.2",    "3",      "3.1",      "4.1",      "4.3",      "4.4",      "5",
     "6.2",      "7.1",    "7.2",    "7.3",      "7.4",      "12.1",     "12.1.1",   "12.2",

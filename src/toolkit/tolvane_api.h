@@ -13,9 +13,10 @@
 /// - Objects come from the factories below, are used by one thread at a time and end with their Free().
 /// - false means failure. Datasets then tell the reason with GetLastError(), requests with GetRequestError().
 /// - No exception leaves an operation or an export, and none may leave a callback.
-/// - Transfer syntax codes: -1 unknown, 0 implicit little endian, 2 explicit little endian, 3 explicit big
-///   endian, 4 and 5 lossy JPEG, 21 lossless JPEG, 22 RLE, 23 deflated, 24 and 25 JPEG-LS, 26 and 27 JPEG
-///   2000. Codes from 1000 on (films) differ between versions of the module: only hand them back.
+/// - A transfer syntax is a number. Uncompressed: 0 (implicit), 2 (explicit), 3 (big endian). Lossless: 21
+///   (JPEG), 22 (RLE), 23 (deflated), 24 (JPEG-LS), 26 (JPEG 2000). Lossy: 4 and 5 (JPEG), 25 (JPEG-LS), 27
+///   (JPEG 2000). Unknown: -1. Numbers from 1000 on (films) differ between versions of the module: only hand
+///   them back.
 
 static_assert(sizeof(bool) == 1, "truth values cross the border as one byte");
 
@@ -99,7 +100,7 @@ public:
     virtual int GetOriginalXfer() = 0;
     virtual bool HasRepresentation(int xfer, const void* parameter) = 0;
     /// Changes how the pixels are coded; the former form is dropped. After a failure the object is as before.
-    /// quality: JPEG quality for lossy JPEG, compression ratio for code 27, else of no effect.
+    /// quality: JPEG quality for lossy JPEG, compression ratio for lossy JPEG 2000, else of no effect.
     virtual bool ChooseRepresentation(int xfer, int quality, void* parameter, bool flag) = 0;
 
     /// Replaces everything the object held. Long values stay in the file until they are asked for.

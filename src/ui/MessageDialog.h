@@ -14,8 +14,8 @@ struct Message {
     /// The button that has the focus. Without one: OK, else No, else Cancel, else the first, so that Enter
     /// deletes nothing.
     QMessageBox::StandardButton defaultButton = QMessageBox::NoButton;
-    /// Captions in place of the usual ones, in the order Yes, No, OK, Cancel, Abort, Retry, Ignore, All, No
-    /// to All, Yes to All, Help, Close.
+    /// Captions in place of the usual ones. They go to `buttons` in the order of `buttonTexts` in
+    /// MessageDialog.cpp, whatever their places on the screen.
     QStringList captions{};
     bool topMost = false;
 };

@@ -10,9 +10,9 @@
 
 /// The keys that the user has bound to commands, kept in "ShortCuts.ini".
 ///
-/// A combination is a key code and an additional key: 0 none, 1 Ctrl, 2 Alt. The command is named by its
-/// window and one of its names in that window's CommandTable. Bindings to commands that do not exist stay in
-/// the file. Changes are written at once; a failure is logged. UI thread.
+/// A combination is a key code and an `AdditionalKey`, which is 1 for Ctrl, 2 for Alt and 0 without either.
+/// The command is named by its window and one of its names in that window's CommandTable. Bindings to
+/// commands that do not exist stay in the file. Changes are written at once; a failure is logged. UI thread.
 class TShortCuts : public TLoggableObject {
 public:
     /// A missing file gives no bindings.
