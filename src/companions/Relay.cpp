@@ -1,6 +1,6 @@
 // Relay: other programs call it with the viewer's command line. It hands the line to the running viewer, or
-// starts the viewer with it. Switches of its own: /background leaves the windows where they are, /debug tells
-// what is done.
+// starts the viewer with it. Switches of its own: /background leaves only the study list where it is, /debug
+// tells what is done.
 #include <unistd.h>
 
 #include <QCoreApplication>
@@ -49,7 +49,7 @@ int main(int argc, char** argv) {
     if (TRemoteCall::AsksForHelp(parameters)) {
         QTextStream(stdout) << "Relay opens studies in the viewer, and starts it when it does not run.\n\n"
                             << TRemoteCall::Usage
-                            << "  /background      leaves the windows where they are\n"
+                            << "  /background      leaves only the study list where it is\n"
                                "  /debug           tells what is done\n";
         return 0;
     }
