@@ -151,6 +151,7 @@ TEST_F(BuiltInTexts, SayWhoseImageItIsAndHowItWasMade) {
         {CornerTexts::LeftBottom4, CT, {}, "W400 / C40"},
         {CornerTexts::RightBottom1, CT, {}, "Zoom factor: 1.5"},
         {CornerTexts::RightBottom2, CT, {{0x0020, 0x0011, "4"}, {0x0020, 0x0013, "1"}}, "4 IMA 3", 3},
+        {CornerTexts::RightBottom4, CR, {{0x0018, 0x0015, "HAND"}, {0x0020, 0x0060, "R"}}, "HAND R"},
         {CornerTexts::MiddleTop, CT, {{0x0018, 0x1030, "Thorax"}}, "Thorax"},
         {CornerTexts::MiddleTop, CT, {{0x0018, 0x1030, "Thorax"}, {0x0008, 0x103E, "Lung"}}, "Lung"},
     };
@@ -173,6 +174,26 @@ TEST_F(CornerTextTemplates, ASliceHasALocationWhereItLiesInThePatient) {
     placed.AddTag(0x0020, 0x0032, "-12.55\\30\\7");
     EXPECT_EQ(CornerTextTemplate(text).Fill({&placed, 1, 400, 40, 1}).text, "SP 12.5");
     EXPECT_EQ(CornerTextTemplate(text).Fill({&photograph, 1, 400, 40, 1}).text, "ST");
+}
+
+TEST(Side, IsTheImagesOwnOrElseTheFramesOrThatOfTheSeries) {
+    TdcmHdrObj image;
+    const auto shown = [&image](int frame = 1) {
+        const char* const texts =
+            "[0020,0062]|[0020,0060]|[0018,0015]|[0018,0015] [0020,0062]|[0018,0015]  1.5 T";
+        return CornerTextTemplate(texts).Fill({&image, frame, 400, 40, 1}).text.toStdString();
+    };
+    image.AddTag({0x0018, 0x0015}, "KNEE");
+    EXPECT_EQ(shown(), "||KNEE|KNEE|KNEE  1.5 T");
+    image.AddTag({0x0020, 0x0060}, "L");
+    image.AddTag({0x0020, 0x0062}, "U");
+    EXPECT_EQ(shown(), "L|L|KNEE L|KNEE L|KNEE L  1.5 T");
+    TdcmHdrObj* frames = image.AddSequence({0x5200, 0x9230});
+    for (const char* side : {"L", "R"})
+        frames->AddItem()->AddSequence({0x0020, 0x9071})->AddItem()->AddTag({0x0020, 0x9072}, side);
+    EXPECT_EQ(shown(2), "R|R|KNEE R|KNEE R|KNEE R  1.5 T");
+    image.AddTag({0x0020, 0x0062}, "B");
+    EXPECT_EQ(shown(2), "B|B|KNEE B|KNEE B|KNEE B  1.5 T");
 }
 
 TEST_F(BuiltInTexts, WriteNumbersAsThePlaceDoes) {

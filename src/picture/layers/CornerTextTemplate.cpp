@@ -9,6 +9,7 @@
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DicomDates.h"
 #include "dicom/PersonNames.h"
+#include "dicom/Tags.h"
 #include "picture/layers/OverlayTexts.h"
 
 namespace {
@@ -28,6 +29,20 @@ std::optional<TTagArray> readTagText(const QString& text) {
 QString between(const QString& text, QChar from, QChar to) {
     const auto begin = text.indexOf(from), end = text.indexOf(to, begin);
     return begin < 0 || end < 0 ? QString() : text.mid(begin + 1, end - begin - 1);
+}
+
+// The side that the image names, else that of the frame, else that of the series. "U" is a part without
+// sides.
+QString sideOf(const TdcmHdrObj& image, int frame) {
+    QStringList sides{image.ReadTagValue(Tag::ImageLaterality)};
+    for (const auto& [groups, number] :
+         {std::pair(perFrameGroups, frame), std::pair(Tag::SharedFunctionalGroupsSequence, 1)})
+        if (const TdcmHdrObj* group = image.GetSubSequenceItem(groups, number))
+            if (const TdcmHdrObj* anatomy = group->GetSubSequenceItem(Tag::FrameAnatomySequence, 1))
+                sides << anatomy->ReadTagValue(Tag::FrameLaterality);
+    sides << image.ReadTagValue(Tag::Laterality);
+    sides.removeIf([](const QString& side) { return side.isEmpty() || side == "U"; });
+    return sides.value(0);
 }
 
 struct Number {
@@ -171,7 +186,8 @@ bool holds(const QString& condition, const CornerTextSource& source) {
 CornerTextTemplate::CornerTextTemplate(const QString& text) : m_keeps(text == QLatin1String("[EMPTY]")) {
     if (m_keeps) return;
     m_window = text.contains(QLatin1String("{WINWIDTH}")) || text.contains(QLatin1String("{WINCEN}"));
-    QStringList parts = text.split(';');
+    // The body part is shown with its side. Scripts of earlier versions name the side once more.
+    QStringList parts = QString(text).replace("[0018,0015] [0020,0062]", "[0018,0015]").split(';');
     if (parts.last().isEmpty()) parts.removeLast();
     for (const QString& part : parts) m_segments.push_back(Parse(part));
 }
@@ -213,8 +229,10 @@ QString GetTagText(const QString& text, const TdcmHdrObj& dataset, int frame) {
     const auto tag = readTagText(text);
     if (!tag) return {};
     if (*tag == instanceNumber && frame > 1) return QString::number(frame);
+    if (*tag == Tag::ImageLaterality || *tag == Tag::Laterality) return sideOf(dataset, frame);
     QString value = dataset.ReadTagValue(*tag);
     while (value.endsWith('\\')) value.chop(1);  // removes the separators of empty values
+    if (*tag == Tag::BodyPartExamined) return (value + ' ' + sideOf(dataset, frame)).trimmed();
     if (*tag == sliceLocation && value.isEmpty() && dataset.TagExists(imageOrientation))
         if (const FrameTable frames = dataset.Frames(); frames && !frames->empty())
             return frames->front().sliceLocation;

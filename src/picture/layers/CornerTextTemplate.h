@@ -59,7 +59,9 @@ private:
 
 /// The value of an element as corner texts show it: names, dates and times for people, the frame in place of
 /// the image number in a file of several frames, and a slice's location also where only its position is
-/// stored. The tag is written "gggg,eeee"; anything else gives nothing.
+/// stored. Image, frame and series can each name a side: "0020,0062" gives the first of these, and so does
+/// "0020,0060"; "U" (no sides) counts as none. The body part has its side behind it. The tag is written
+/// "gggg,eeee"; anything else gives nothing.
 QString GetTagText(const QString& tag, const TdcmHdrObj& dataset, int frame);
 /// A decimal text without exponent and with at most three digits after the point; further digits are cut off.
 QString FormatDecimalText(const QString& text);

@@ -129,7 +129,7 @@ private:
                                             .arg(m_data.SeriesNum)
                                             .arg(frame != 1 ? m_data.ImageNum + frame - 1 : m_data.ImageNum);
         Of(CornerTexts::RightBottom3) = Named("Pos: ", Read(0x0018, 0x5100));
-        Of(CornerTexts::RightBottom4) = Read(0x0018, 0x0015);
+        Of(CornerTexts::RightBottom4) = GetTagText("0018,0015", m_header, frame);
         Of(CornerTexts::MiddleTop) = m_data.SerDescr.isEmpty() ? Read(0x0018, 0x1030) : Read(0x0008, 0x103E);
         Of(CornerTexts::MiddleBottom) = Read(0x0020, 0x4000);
         Of(CornerTexts::MiddleDiagnosis) = m_data.AdmDiagnosis;
