@@ -33,6 +33,19 @@ QList<TSeriesInfo> seriesRow(const QStringList& uids) {
     return list;
 }
 
+// Presses a button, slips with it and lets go.
+void slip(const QAbstractItemView& view, const QPoint& from, const QPoint& to,
+          Qt::MouseButton button = Qt::LeftButton, Qt::KeyboardModifiers keys = {}) {
+    QWidget* area = view.viewport();
+    QTest::mousePress(area, button, keys, from);
+    for (const QPoint& place : {from + (to - from) / 2, to}) {
+        QMouseEvent move(QEvent::MouseMove, place, area->mapToGlobal(QPointF(place)), Qt::NoButton, button,
+                         keys);
+        QCoreApplication::sendEvent(area, &move);
+    }
+    QTest::mouseRelease(area, button, keys, to);
+}
+
 class StudyListTest : public testing::Test {
 protected:
     // The tester must not load rows in the middle of another change. Only a user who opens a row does.
@@ -301,6 +314,76 @@ TEST_F(StudyListTest, AClickChoosesTheRowUntilSeveralAreTicked) {
     EXPECT_EQ(opened, QStringList("2"));
 }
 
+TEST_F(StudyListTest, ThePressTicksWhatItHighlights) {
+    StudyTable table(&list);
+    table.resize(1200, 300);
+    table.show();
+    list.SetStudies({studyRow("father", "A"), studyRow("son", "B"), studyRow("other", "C")});
+    list.SetSeries("other", {}, seriesRow({"1", "2"}));
+    const QRect mark = table.visualRect(list.index(0, colModality)),
+                cell = table.visualRect(list.index(0, colPatientName));
+    const QPoint middle = cell.center(), tick = {mark.left() + 14, middle.y()}, arrow = {8, middle.y()},
+                 below(0, 5), border(middle.x(), cell.bottom() - 1);
+    const struct {
+        const char* name;
+        QPoint from, to;
+        Qt::MouseButton button = Qt::LeftButton;
+        Qt::KeyboardModifiers keys = {};
+        QString ticked = "father", highlighted = "father";
+    } gestures[] = {
+        {"a click", middle, middle},
+        {"slips to the son", border, border + below},
+        {"slips to another column", {cell.left(), middle.y()}, {cell.left() - 5, middle.y()}},
+        {"the first pixel of a column", {cell.left(), middle.y()}, {cell.left(), middle.y()}},
+        {"the wheel", middle, middle, Qt::MiddleButton},
+        {"a thumb button", border, border + below, Qt::BackButton},
+        {"the other thumb button", middle, middle, Qt::ForwardButton},
+        {"the right button", middle, middle, Qt::RightButton},
+        {"Shift", middle, middle, Qt::LeftButton, Qt::ShiftModifier},
+        {"Ctrl", middle, middle, Qt::LeftButton, Qt::ControlModifier, "father son"},
+        {"Ctrl, slips", border, border + below, Qt::LeftButton, Qt::ControlModifier, "father son"},
+        {"the tick mark", tick, tick, Qt::LeftButton, {}, "father son"},
+        {"leaves the tick mark", tick, middle, Qt::LeftButton, {}, "father son"},
+        {"the wheel on the tick mark", tick, tick, Qt::MiddleButton},
+        {"an arrow", arrow, arrow, Qt::LeftButton, {}, "son", "son"},
+        {"slips from an arrow", arrow, middle, Qt::LeftButton, {}, "son", "son"},
+    };
+    const auto highlighted = [&] {
+        const QModelIndexList rows = table.selectionModel()->selectedRows();
+        EXPECT_EQ(rows.size(), 1);
+        EXPECT_EQ(rows.value(0).row(), table.currentIndex().row());
+        const auto place = list.PlaceOf(rows.value(0));
+        return place.study ? place.study->StudyInstanceUID : QString();
+    };
+    const QPoint son = table.visualRect(list.index(1, colPatientName)).center();
+    for (const auto& gesture : gestures) {
+        table.collapseAll();
+        list.TickAll(false);
+        slip(table, son, son);
+        slip(table, gesture.from, gesture.to, gesture.button, gesture.keys);
+        EXPECT_EQ(Ticked().join(' '), gesture.ticked) << gesture.name;
+        EXPECT_EQ(highlighted(), gesture.highlighted) << gesture.name;
+    }
+
+    // Ctrl again takes the tick away, and the arrow of the row does not bring it back.
+    table.collapseAll();
+    list.TickAll(false);
+    slip(table, son, son);
+    slip(table, son, son, Qt::LeftButton, Qt::ControlModifier);
+    EXPECT_EQ(Ticked(), QStringList());
+    EXPECT_EQ(highlighted(), "son");
+    slip(table, {arrow.x(), son.y()}, {arrow.x(), son.y()});
+    EXPECT_EQ(Ticked(), QStringList());
+
+    table.expand(list.IndexOf("other"));
+    const QRect series = table.visualRect(list.IndexOf("other", "1").siblingAtColumn(colPatientName));
+    slip(table, series.center(), series.center() + QPoint(0, series.height()));
+    EXPECT_EQ(Ticked(), QStringList("other"));
+    EXPECT_EQ(list.IndexOf("other", "1").data(Qt::CheckStateRole), Qt::Checked);
+    EXPECT_EQ(list.IndexOf("other", "2").data(Qt::CheckStateRole), Qt::Unchecked);
+    EXPECT_EQ(table.currentIndex().row(), 1) << "the mouse has slipped to the next series";
+}
+
 TEST_F(StudyListTest, TheDescriptionIsSeenAndOnlyDraggedWidthsAreKept) {
     StudyTable table(&list);
     TStudyTableSettings settings;
@@ -397,6 +480,45 @@ TEST(PatientList, TheChosenPatientStaysWhileOthersCome) {
     table.RefreshStudies(studies);
     EXPECT_EQ(seen(), "150 ");
     EXPECT_EQ(all.count(), 1) << "else the list goes on showing the studies of one who has gone";
+}
+
+TEST_F(StudyListTest, ThePatientWhoIsHighlightedIsTheChosenOne) {
+    SharedStudies studies;
+    for (const char* id : {"1", "2", "3"}) {
+        studies << studyRow(id, id);
+        studies.last().Own().PatientID = id;
+    }
+    PatientTableModel patients;
+    patients.SetStudies(studies);
+    PatientTable table(&patients);
+    table.resize(300, 300);
+    table.show();
+    QString chosen, searched;
+    QObject::connect(&table, &PatientTable::PatientChosen, &table,
+                     [&](const TStudyInfo& patient) { chosen = patient.PatientID; });
+    QObject::connect(&table, &PatientTable::SearchWanted, &table,
+                     [&](const TStudyInfo& patient) { searched = patient.PatientID; });
+    const QRect second = table.visualRect(patients.index(1, 0)),
+                third = table.visualRect(patients.index(2, 0));
+    const QPoint border(second.center().x(), second.bottom() - 1), below(0, 5);
+    const auto highlighted = [&] {
+        const QModelIndexList rows = table.selectionModel()->selectedRows(PatientTableModel::ID);
+        return rows.value(0).data().toString();
+    };
+    const auto buttons = {Qt::LeftButton, Qt::MiddleButton, Qt::RightButton, Qt::BackButton};
+    for (const auto button : buttons)
+        for (const auto keys : {Qt::NoModifier, Qt::ControlModifier}) {
+            slip(table, third.center(), third.center());
+            for (int press = 0; press < 2; ++press) {
+                slip(table, border, border + below, button, keys);
+                EXPECT_EQ(chosen, "2") << button << ' ' << keys;
+                EXPECT_EQ(highlighted(), "2") << button << ' ' << keys;
+            }
+        }
+    // The second press of a double click slips to the next patient.
+    QTest::mouseDClick(table.viewport(), Qt::LeftButton, {}, third.center());
+    EXPECT_EQ(searched, "3");
+    EXPECT_EQ(highlighted(), "3");
 }
 
 TEST_F(StudyListTest, PatientsNeedNoScrollingSidewaysAfterARestart) {

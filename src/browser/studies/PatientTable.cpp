@@ -156,7 +156,7 @@ QVariant PatientTableModel::headerData(int section, Qt::Orientation orientation,
     return orientation == Qt::Horizontal && role == Qt::DisplayRole ? m_captions.value(section) : QVariant();
 }
 
-PatientTable::PatientTable(PatientTableModel* model, QWidget* parent) : QTreeView(parent), m_model(model) {
+PatientTable::PatientTable(PatientTableModel* model, QWidget* parent) : SteadyTree(parent), m_model(model) {
     setModel(model);
     setItemDelegate(new StudyTableDelegate(this));
     setRootIsDecorated(false);
@@ -237,12 +237,14 @@ void PatientTable::mousePressEvent(QMouseEvent* event) {
     QTreeView::mousePressEvent(event);
     const QModelIndex row = indexAt(event->position().toPoint());
     if (!row.isValid()) setCurrentIndex({});
-    if (event->button() == Qt::LeftButton) Choose(row);
+    Choose(row);
 }
 
 void PatientTable::mouseDoubleClickEvent(QMouseEvent* event) {
     const QModelIndex row = indexAt(event->position().toPoint());
-    if (row.isValid()) emit SearchWanted(m_model->At(row.row()));
+    if (!row.isValid()) return;
+    setCurrentIndex(row);  // the first press can have been on the row beside it
+    emit SearchWanted(m_model->At(row.row()));
 }
 
 void PatientTable::keyPressEvent(QKeyEvent* event) {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <QAbstractTableModel>
-#include <QTreeView>
 #include <vector>
 
+#include "browser/studies/SteadyTree.h"
 #include "browser/studies/StudySort.h"
 #include "database/SharedStudy.h"
 
@@ -51,7 +51,7 @@ private:
 
 /// The patient list beside the studies: a click shows one patient's studies of the last search, a double
 /// click searches for him.
-class PatientTable : public QTreeView {
+class PatientTable : public SteadyTree {
     Q_OBJECT
 public:
     explicit PatientTable(PatientTableModel* model, QWidget* parent = nullptr);

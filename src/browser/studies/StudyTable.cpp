@@ -93,7 +93,7 @@ void StudyTableDelegate::paint(QPainter* painter, const QStyleOptionViewItem& op
 // ------------------------------------------------------------------------------------------------- table
 
 StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
-    : QTreeView(parent), m_model(model), m_delegate(new StudyTableDelegate(this)) {
+    : SteadyTree(parent), m_model(model), m_delegate(new StudyTableDelegate(this)) {
     setModel(model);
     setItemDelegate(m_delegate);
     setExpandsOnDoubleClick(false);
@@ -115,11 +115,7 @@ StudyTable::StudyTable(StudyTableModel* model, QWidget* parent)
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex& row) { RowToggled(row, true); });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { RowToggled(row, false); });
     connect(model, &StudyTableModel::TicksChanged, this, [this] { m_hasChosen = false; });
-    // A click ticks its row, so that commands mean the highlighted one, unless several are ticked.
-    connect(this, &QTreeView::clicked, this, [this](const QModelIndex& row) {
-        const bool isPlain = QGuiApplication::keyboardModifiers() == Qt::NoModifier;
-        if (isPlain && m_model->TickedCount() <= 1 && IsBesideMarks(row, m_pointer)) Choose(row);
-    });
+    connect(this, &QTreeView::pressed, this, &StudyTable::RowPressed);
     connect(header(), &QHeaderView::sectionResized, this, [this](int column, int, int width) {
         if (m_fitting || width == 0) return;  // 0: the column is about to be hidden
         m_dragged[column] = width;
@@ -378,28 +374,33 @@ void StudyTable::keyboardSearch(const QString& typed) {
     emit NameTyped(typed);
 }
 
-// Qt leaves the focus where it is when a tick mark is pressed, but the previews belong to the focused row.
-void StudyTable::mousePressEvent(QMouseEvent* event) {
-    QTreeView::mousePressEvent(event);
-    const QPoint place = event->position().toPoint();
-    const QModelIndex row = indexAt(place);
-    if (event->button() == Qt::LeftButton && row != currentIndex() && visualRect(row).contains(place))
-        setCurrentIndex(row);
+// The press ticks the row that it highlights, so that commands mean the highlighted one, unless several are
+// ticked. Qt does not report the press of an arrow, which highlights nothing.
+void StudyTable::RowPressed(const QModelIndex& row) {
+    const bool isLeft = QGuiApplication::mouseButtons() == Qt::LeftButton;
+    const bool withCtrl = QGuiApplication::keyboardModifiers() & Qt::ControlModifier;
+    if (isLeft && (withCtrl || IsOnTick(row, m_pointer)))
+        m_model->ToggleTick(row);
+    else if (m_model->TickedCount() <= 1)
+        Choose(row);
+    if (isLeft && row.flags() & Qt::ItemIsDragEnabled) setState(DraggingState);
 }
 
 void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
-    const QModelIndex row = indexAt(event->position().toPoint());
-    const bool isMeant = IsBesideMarks(row, event->position().toPoint());
+    const QPoint place = event->position().toPoint();
+    const QModelIndex row = indexAt(place);
+    if (IsOnTick(row, place)) return mousePressEvent(event);
+    const bool isMeant = visualRect(row).contains(place);
     QTreeView::mouseDoubleClickEvent(event);
     if (event->button() != Qt::LeftButton || !isMeant) return;
     if (m_model->PlaceOf(row).image < 0) m_model->TickOnlyRow(row);
     emit Opened(row);
 }
 
-// Whether a click is on the row itself, and not on its tick mark or arrow.
-bool StudyTable::IsBesideMarks(const QModelIndex& row, const QPoint& place) const {
-    constexpr int tick = 22;
-    return row.isValid() && place.x() > visualRect(row).left() + (row.column() == colModality ? tick : 0);
+bool StudyTable::IsOnTick(const QModelIndex& row, const QPoint& place) const {
+    constexpr int width = 22;
+    const int x = place.x() - visualRect(row).left();
+    return row.data(Qt::CheckStateRole).isValid() && x >= 0 && x < width;
 }
 
 // A tick that an earlier click has set is replaced. So a click on a series and one on its study tick the

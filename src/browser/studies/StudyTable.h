@@ -5,11 +5,11 @@
 #include <QSet>
 #include <QStyledItemDelegate>
 #include <QTimer>
-#include <QTreeView>
 #include <deque>
 #include <functional>
 #include <optional>
 
+#include "browser/studies/SteadyTree.h"
 #include "browser/studies/StudyTableModel.h"
 #include "ui/Lists.h"
 
@@ -17,7 +17,7 @@ struct TStudyTableSettings;
 
 /// The study table. Rows are remembered by their UIDs, so ticked, open and focused rows and the scroll
 /// position stay when the list changes.
-class StudyTable : public QTreeView {
+class StudyTable : public SteadyTree {
     Q_OBJECT
 public:
     explicit StudyTable(StudyTableModel* model, QWidget* parent = nullptr);
@@ -30,7 +30,7 @@ public:
     void KeepColumns(TStudyTableSettings& settings) const;
     /// Computes the widths of the columns. Call after a change of type or language.
     void FitColumns();
-    /// Ticks only this row, unless it is ticked already. Called for a click, the menu and Enter.
+    /// Ticks only this row, unless it is ticked already. Called for a press, the menu and Enter.
     void Choose(const QModelIndex& row);
     /// Runs a change of the rows that the user has not asked for: at once, or as soon as the pointer rests.
     /// Changes keep their order. A press within half a second after a change counts for the row that was
@@ -48,7 +48,6 @@ signals:
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyboardSearch(const QString& typed) override;
-    void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
@@ -75,7 +74,8 @@ private:
     void KeepPlace();
     void ReturnToPlace();
     void RowToggled(const QModelIndex& row, bool open);
-    bool IsBesideMarks(const QModelIndex& row, const QPoint& place) const;
+    void RowPressed(const QModelIndex& row);
+    bool IsOnTick(const QModelIndex& row, const QPoint& place) const;
     int WidthOf(int column) const;
 
     StudyTableModel* m_model;
@@ -111,6 +111,10 @@ public:
                    const QModelIndex& index) override;
 
 protected:
+    /// Leaves the ticks to the press of a row, since Qt would change them at the release.
+    bool editorEvent(QEvent*, QAbstractItemModel*, const QStyleOptionViewItem&, const QModelIndex&) override {
+        return false;
+    }
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
     void paint(QPainter* painter, const QStyleOptionViewItem& option,
                const QModelIndex& index) const override;
