@@ -128,6 +128,24 @@ TEST(SearchCriteria, TypedTextBecomesAPattern) {
     EXPECT_EQ(SearchCriteria::DateRange({}, {}), "");
 }
 
+TEST(SearchMask, WhatIsTypedInTheListFindsItsPatient) {
+    SearchMask mask;
+    TCustomSettings settings;
+    settings.ModalityFilter = "CT";
+    settings.ModalityFilterIsActive = true;
+    mask.RestoreSettings(settings);
+    mask.SetIdentities("77", "A1", "1.2");
+    mask.BeginName("B");
+    TStudyInfo filter = mask.BuildNetworkFilter();
+    EXPECT_EQ(filter.PatientName, "B*");
+    EXPECT_EQ(filter.PatientID + filter.AccessionNumber + filter.StudyInstanceUID, "");
+    EXPECT_EQ(filter.Modalities, "CT") << "the room's filter is there for good";
+    mask.BeginName("4");
+    filter = mask.BuildNetworkFilter();
+    EXPECT_EQ(filter.PatientID, "4");
+    EXPECT_EQ(filter.PatientName, "");
+}
+
 TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
     TStudyInfo locked = studyRow("1.1", "A");
     locked.Locked = true;

@@ -288,9 +288,12 @@ void SearchMask::FocusFirst() {
 }
 
 void SearchMask::BeginName(const QString& letters) {
+    const bool filtersModalities = m_filtersModalities->isChecked();
     ClearSearchFilterMask();
-    FocusFirst();
-    edPatientName->insert(letters);
+    m_filtersModalities->setChecked(filtersModalities);
+    QLineEdit* field = letters.front().isDigit() ? edPatientID : edPatientName;
+    field->setFocus();
+    field->insert(letters);
 }
 
 // -------------------------------------------------------------------------------------------- modalities

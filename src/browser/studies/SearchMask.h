@@ -48,7 +48,8 @@ public:
     void SetIdentities(const QString& patientID, const QString& accessionNumber, const QString& studyUID);
     void ClearStudyUID();
     void FocusFirst();
-    /// Begins a new search by name: empties all other fields and leads the cursor behind the letters.
+    /// Begins a new search by name, or by patient ID when `letters` begin with a digit. Empties all other
+    /// fields but the modality filter, and leads the cursor behind the letters.
     void BeginName(const QString& letters);
 
     void RestoreSettings(const TCustomSettings& settings);
