@@ -651,6 +651,22 @@ TEST_F(Browser, ACallByNumberIsSeenInItsFieldAndEndsWithClear) {
     EXPECT_EQ(form->Parts().table->currentIndex().row(), 0);
 }
 
+TEST_F(Browser, AfterACallATypedNameFindsItsPatient) {
+    for (const char* name : {"Berg", "Holm"}) Import(name, name);
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    auto* name = form->findChild<QLineEdit*>("edPatientName");
+    for (const char* called : {"Holm", "Berg", "nobody"}) {
+        name->setFocus();  // from the search before
+        TCommandLineParser line;
+        line.SetCommandLine(QStringList({" /pid", called, ""}).join(QChar(0x7F)));
+        OutsideCalls(form.get()).RemoteOpenStudy(line, false);
+        QTest::keyClick(form->focusWidget(), 'B');
+        QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(name->text(), "B") << called;
+        EXPECT_EQ(Names(), QStringList("Berg")) << called;
+    }
+}
+
 TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {
     for (const char* id : {"1", "2", "3"}) Import(QString("Patient%1^X").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 3; }));

@@ -96,9 +96,18 @@ CallEnd OutsideCalls::ShowList(CallEnd end, const QString& message, bool append)
     return end;
 }
 
+// Shows the numbers of a call in the search mask. The list gets the cursor, where a typed name begins a new
+// search: beside the numbers it would find nobody.
+void OutsideCalls::ShowKeys(const QString& patientID, const QString& accessionNumber,
+                            const QString& studyUID) {
+    const BrowserParts& parts = m_browser->Parts();
+    parts.mask->ClearSearchFilterMask();
+    parts.mask->SetIdentities(patientID, accessionNumber, studyUID);
+    parts.table->setFocus();
+}
+
 void OutsideCalls::ListFound(const TStudyKeys& keys) {
-    m_browser->Parts().mask->ClearSearchFilterMask();
-    m_browser->Parts().mask->SetIdentities(keys.PatientIDs.value(0), keys.AccessionNumbers.value(0), {});
+    ShowKeys(keys.PatientIDs.value(0), keys.AccessionNumbers.value(0), {});
     m_browser->SearchExactly(keys);
 }
 
@@ -112,6 +121,7 @@ QStringList OutsideCalls::TickFound(const TStudyKeys& keys, const SharedStudies&
     if (!uids.isEmpty() && parts.pages->Page() == BrowserPage::Database &&
         std::all_of(uids.begin(), uids.end(), isListed)) {
         m_browser->ShowStatus({});  // clears the text of the call before
+        parts.table->setFocus();
         parts.table->setCurrentIndex(parts.list->IndexOf(uids.value(0)));
     } else {
         ListFound(keys);
@@ -281,8 +291,7 @@ void OutsideCalls::OpenRisStudy(const TRisStudyRecord& record) {
         return void(ShowList(CallEnd::Nothing, BrowserText(BrowserMessage::NothingFound), record.Append));
     if (!record.Archive.isEmpty()) parts.pages->TickOnlyArchive(record.Archive);
     if (!record.SearchNetwork) return OpenLocal(record);
-    parts.mask->ClearSearchFilterMask();
-    parts.mask->SetIdentities(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
+    ShowKeys(record.PatientID, record.AccessionNumber, record.StudyInstanceUID);
     m_browser->ActivateNetworkTab();
     // The number has changed when another call has come during the search.
     m_browser->PerformSearch(false, false, [=, this, number = m_browser->Opening()->Number()] {

@@ -33,6 +33,7 @@ private:
     /// True when `call` comes later, as the reader is busy. `asked` names whose images are wanted.
     bool WaitsForReader(bool append, const std::function<QString()>& asked,
                         const std::function<void()>& call);
+    void ShowKeys(const QString& patientID, const QString& accessionNumber, const QString& studyUID);
     /// Lists only the studies with these keys, also those that arrive later.
     void ListFound(const TStudyKeys& keys);
     /// Ticks only the studies `found` by `keys`, and lists them if needed. Returns their UIDs.
