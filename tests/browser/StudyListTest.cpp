@@ -146,6 +146,20 @@ TEST(SearchMask, WhatIsTypedInTheListFindsItsPatient) {
     EXPECT_EQ(filter.PatientName, "");
 }
 
+TEST_F(StudyListTest, OfEqualRowsTheNewestComesFirst) {
+    SharedStudies studies{studyRow("1", "Berg", "20240101"), studyRow("2", "Berg", "05/03/2026"),
+                          studyRow("3", "Berg", "05/03/2026"), studyRow("4", "Adler", "20250101")};
+    studies[1].Own().StudyTime = "080000";
+    studies[2].Own().StudyTime = "141500";
+    list.SetStudies(studies);
+    list.sort(colPatientName, Qt::AscendingOrder);
+    EXPECT_EQ(Shown(), QStringList({"4", "3", "2", "1"}));
+    list.sort(colPatientName, Qt::DescendingOrder);
+    EXPECT_EQ(Shown(), QStringList({"3", "2", "1", "4"}));
+    list.PutStudy(studyRow("0", "Berg", "20250101"));
+    EXPECT_EQ(Shown(), QStringList({"3", "2", "0", "1", "4"}));
+}
+
 TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
     TStudyInfo locked = studyRow("1.1", "A");
     locked.Locked = true;

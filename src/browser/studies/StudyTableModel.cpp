@@ -147,8 +147,7 @@ void StudyTableModel::Arrange() {
     if (byImages && m_countAllFiles) m_countAllFiles();
     StudySortKeys keys(m_sortColumn);
     for (auto& node : all) {
-        if (!node->hasKey || byImages) node->key = KeyOf(*node, keys);
-        node->hasKey = true;
+        if (!node->hasKey || byImages) MakeKey(*node, keys);
         node->row = hidden;
         const bool shown = IsShown(*node->info);
         if (!shown) TickAllSeries(node.get(), false);
@@ -166,13 +165,16 @@ bool StudyTableModel::GoesBefore(const StudyNode& a, const StudyNode& b) const {
     if (m_sortColumn < 0) return a.arrival < b.arrival;
     const auto order = a.key <=> b.key;
     if (order != 0) return m_descending ? order > 0 : order < 0;
+    if (a.day != b.day) return a.day > b.day;
     return a.info->StudyInstanceUID < b.info->StudyInstanceUID;
 }
 
-SortKey StudyTableModel::KeyOf(const StudyNode& study, StudySortKeys& keys) const {
-    if (m_sortColumn < 0) return {};
-    if (m_sortColumn == colImages) return QString::number(FileCount(*study.info)).rightJustified(10, '0');
-    return keys.Key(*study.info);
+void StudyTableModel::MakeKey(StudyNode& study, StudySortKeys& keys) const {
+    study.hasKey = true;
+    if (m_sortColumn < 0) return;
+    study.key = m_sortColumn == colImages ? QString::number(FileCount(*study.info)).rightJustified(10, '0')
+                                          : keys.Key(*study.info);
+    study.day = ColumnInfo(colStudyDate).key(*study.info, keys);
 }
 
 void StudyTableModel::Renumber(size_t from) {
@@ -218,10 +220,12 @@ void StudyTableModel::PutStudy(const SharedStudy& study) {
         return;
     }
     auto node = MakeNode(study);
-    if (!IsShown(*study)) return m_aside.push_back(std::move(node));
+    if (!IsShown(*study)) {
+        m_aside.push_back(std::move(node));
+        return emit CountChanged();
+    }
     StudySortKeys keys(m_sortColumn);
-    node->key = KeyOf(*node, keys);
-    node->hasKey = true;
+    MakeKey(*node, keys);
     const auto place = std::partition_point(m_shown.begin(), m_shown.end(),
                                             [&](const auto& row) { return GoesBefore(*row, *node); });
     const auto position = place - m_shown.begin();

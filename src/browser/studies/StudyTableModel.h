@@ -136,6 +136,7 @@ private:
         TriStateCheck ticked;
         int arrival = 0;  ///< its place in a list that is not sorted by a column
         SortKey key;
+        SortKey day;  ///< with the time; of rows with equal keys the newest comes first
         bool hasKey = false;
         std::vector<std::unique_ptr<SeriesNode>> series;
     };
@@ -155,7 +156,7 @@ private:
     void List(const SharedStudies& studies, bool asTheyWere);
     void Arrange();  ///< filters and sorts everything anew
     bool GoesBefore(const StudyNode& a, const StudyNode& b) const;
-    SortKey KeyOf(const StudyNode& study, StudySortKeys& keys) const;
+    void MakeKey(StudyNode& study, StudySortKeys& keys) const;
     static void TakeOver(StudyNode* study, const SharedStudy& from);
     static TStudyInfo RowOf(const StudyNode& study);
     void Renumber(size_t from);
