@@ -111,9 +111,12 @@ void BrowserStatusBar::ShowEvent(const QString& text) {
 }
 
 void BrowserStatusBar::ShowCounts() {
-    const int count = m_list->Count(), ticked = m_list->TickedCount();
-    const QString studies = count == 1 ? statusText("StatusOneStudy", "1 study")
-                                       : statusText("StatusStudies", "%d studies", {QString::number(count)});
+    const int count = m_list->Count(), ticked = m_list->TickedCount(), hidden = m_list->HiddenByStatus();
+    QString studies = count == 1 ? statusText("StatusOneStudy", "1 study")
+                                 : statusText("StatusStudies", "%d studies", {QString::number(count)});
+    if (hidden > 0)
+        studies =
+            statusText("StatusHidden", "%s, %d hidden by \"Status\"", {studies, QString::number(hidden)});
     m_counts->setText(ticked == 0
                           ? studies
                           : statusText("StatusTicked", "%s, %d ticked", {studies, QString::number(ticked)}));

@@ -15,6 +15,7 @@
 #include <QPlainTextEdit>
 #include <QProcess>
 #include <QPushButton>
+#include <QStatusBar>
 #include <QTest>
 #include <QTimer>
 #include <algorithm>
@@ -665,6 +666,28 @@ TEST_F(Browser, AfterACallATypedNameFindsItsPatient) {
         EXPECT_EQ(name->text(), "B") << called;
         EXPECT_EQ(Names(), QStringList("Berg")) << called;
     }
+}
+
+TEST_F(Browser, TheStatusBarCountsWhatTheFilterStatusHides) {
+    for (const char* id : {"1", "2", "3"}) Import(id[0] == '3' ? "Berg" : "Holm", id);
+    ASSERT_TRUE(until([&] { return List().Count() == 3; }));
+    const auto shows = [&](const QString& text) {
+        const auto labels = form->findChild<QStatusBar*>("StatusBar1")->findChildren<QLabel*>();
+        return std::any_of(labels.begin(), labels.end(),
+                           [&](const QLabel* label) { return label->text() == text; });
+    };
+    Archive::Instance().SetLocked(List().Studies().first().StudyInstanceUID, true);
+    form->RefreshDatabaseView();
+    auto* status = form->findChild<QComboBox*>("StatusBox");
+    status->setCurrentIndex(int(StatusFilter::Locked));
+    EXPECT_TRUE(shows("1 study, 2 hidden by \"Status\""));
+    Import("Holm", "4");
+    EXPECT_TRUE(until([&] { return shows("1 study, 3 hidden by \"Status\""); }));
+    List().SetPatientFilter([](const TStudyInfo& study) { return study.PatientID == "4"; });
+    EXPECT_TRUE(shows("0 studies, 1 hidden by \"Status\"")) << "not those of other patients";
+    List().SetPatientFilter({});
+    status->setCurrentIndex(0);
+    EXPECT_TRUE(shows("4 studies"));
 }
 
 TEST_F(Browser, ADoubleClickOpensTheStudyAndNextOnesFollow) {

@@ -241,6 +241,7 @@ void StudyTableModel::RemoveStudy(const QString& studyUid) {
         const int row = node->row;
         if (row == hidden) {
             std::erase_if(m_aside, [node](const auto& other) { return other.get() == node; });
+            emit CountChanged();
             continue;
         }
         const bool wasTicked = node->ticked != TriStateCheck::Unchecked;
@@ -271,6 +272,13 @@ TArrStudyInfo StudyTableModel::Studies() const {
     studies.reserve(qsizetype(m_shown.size()));
     for (const auto& node : m_shown) studies.append(RowOf(*node));
     return studies;
+}
+
+int StudyTableModel::HiddenByStatus() const {
+    if (m_statusFilter == StatusFilter::All) return 0;
+    return int(std::count_if(m_aside.begin(), m_aside.end(), [this](const auto& node) {
+        return !m_patientFilter || m_patientFilter(*node->info);
+    }));
 }
 
 std::optional<SharedStudy> StudyTableModel::Row(const QString& studyUid) const {

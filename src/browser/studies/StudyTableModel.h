@@ -53,6 +53,7 @@ public:
     TArrStudyInfo Studies() const;     ///< the studies that are shown, in their order
     SharedStudies AllStudies() const;  ///< also hidden studies; the rows do not say which are ticked
     bool HidesStudies() const { return !m_aside.empty(); }
+    int HiddenByStatus() const;  ///< the number of studies that only the status filter hides
     std::optional<SharedStudy> Row(const QString& studyUid) const;  ///< also one that a filter hides
     int Count() const { return int(m_shown.size()); }
     bool Contains(const QString& studyUid) const { return Find(studyUid) != nullptr; }
