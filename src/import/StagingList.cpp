@@ -91,8 +91,8 @@ void StagingModel::Add(const ImportThumbPtr& item) {
 
 void StagingModel::Drop(int dragged, int receiver) {
     if (dragged == receiver || !Item(dragged) || !Item(receiver)) return;
-    beginMoveRows({}, receiver, receiver, {}, dragged > receiver ? dragged + 1 : dragged);
-    FImageList.move(receiver, dragged);
+    beginMoveRows({}, dragged, dragged, {}, receiver > dragged ? receiver + 1 : receiver);
+    FImageList.move(dragged, receiver);
     endMoveRows();
 }
 
@@ -175,8 +175,9 @@ void StagingList::dragMoveEvent(QDragMoveEvent* event) {
 }
 
 void StagingList::dropEvent(QDropEvent* event) {
-    const QModelIndex receiver = indexAt(event->position().toPoint());
-    if (receiver.isValid()) m_model->Drop(draggedRow(*event), receiver.row());
+    const QModelIndex receiver = indexAt({int(event->position().x()), 0});
+    const int last = m_model->rowCount() - 1;  // for a drop behind the last picture
+    m_model->Drop(draggedRow(*event), receiver.isValid() ? receiver.row() : last);
     event->accept();
 }
 

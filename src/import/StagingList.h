@@ -29,7 +29,7 @@ public:
     const QList<ImportThumbPtr>& Items() const { return FImageList; }
     ImportThumbPtr Item(int row) const { return FImageList.value(row); }
     void Add(const ImportThumbPtr& item);
-    /// Call when the row `dragged` was dropped on `receiver`. The receiver moves to the dragged one's place.
+    /// Call when the row `dragged` was dropped on `receiver`. It takes the receiver's place in the order.
     void Drop(int dragged, int receiver);
     void Remove(const ImportThumbPtr& item);
     /// Removes many at once; afterwards none is selected.

@@ -3,8 +3,10 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDir>
+#include <QDropEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPushButton>
@@ -108,7 +110,8 @@ protected:
         });
         form->findChild<QPushButton*>("btnWorklist")->click();
     }
-    /// Presses "Import" and answers what is asked at the end. `meanwhile` runs before the answer.
+    /// Presses "Import" and answers what is asked at the end. `meanwhile` runs before the answer, and can
+    /// give another one.
     void Import(TImportInfoDialog::Choice choice = TImportInfoDialog::Close,
                 const std::function<void(QDialog&)>& meanwhile = {}) {
         for (const char* field : {"edPatientLastName", "edPatientID"})
@@ -117,7 +120,7 @@ protected:
         answers.Use([&](QDialog& result) {
             if (meanwhile) meanwhile(result);
             isAnswered = true;
-            return int(choice);
+            return result.result() ? result.result() : int(choice);
         });
         form->findChild<QPushButton*>("Imp2DCMBtn")->click();
         ASSERT_TRUE(QTest::qWaitFor([&] { return isAnswered; }, patience));
@@ -359,6 +362,28 @@ TEST_F(ImportFormTest, TheToolForTextsHasTheirPointer) {
     Open({Picture("a.jpg")}, 1);
     form->Commands()->Find("TextOverlay1")->trigger();
     EXPECT_EQ(form->findChild<QWidget*>("PreviewImage")->cursor().shape(), Qt::IBeamCursor);
+}
+
+TEST_F(ImportFormTest, APictureGoesWhereItIsDropped) {
+    Open({Picture("1.jpg"), Picture("2.jpg"), Picture("3.jpg"), Picture("4.jpg")}, 4);
+    auto* list = form->findChild<StagingList*>();
+    const auto* model = form->findChild<StagingModel*>();
+    const QList<ImportThumbPtr> items = model->Items();
+    const auto drop = [&](int row, QPoint place) {
+        QMimeData picture;
+        picture.setData(StagingList::MimeType, QByteArray::number(row));
+        QDragEnterEvent enter(place, Qt::MoveAction, &picture, Qt::LeftButton, {});
+        QDropEvent event(place, Qt::MoveAction, &picture, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(list->viewport(), &enter);
+        QCoreApplication::sendEvent(list->viewport(), &event);
+        std::string order;
+        for (const ImportThumbPtr& item : model->Items()) order += std::to_string(items.indexOf(item) + 1);
+        return order;
+    };
+    const auto placeOf = [&](int row) { return list->visualRect(model->index(row)).center(); };
+    EXPECT_EQ(drop(3, placeOf(0)), "4123");
+    EXPECT_EQ(drop(0, placeOf(2)), "1243");
+    EXPECT_EQ(drop(0, placeOf(3) + QPoint(100, 0)), "2431") << "behind the last one";
 }
 
 TEST_F(ImportFormTest, TheFirstPictureGetsWhatWasTypedBefore) {
