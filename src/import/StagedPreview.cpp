@@ -284,6 +284,18 @@ void StagedPreview::ShowMarkers() {
 
 // ------------------------------------------------------------------------------------------------- mouse
 
+// Hands the view what is drawn from the margin, so that a shutter can begin beside the picture.
+bool StagedPreview::event(QEvent* event) {
+    const bool isDrawn = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseMove ||
+                         event->type() == QEvent::MouseButtonRelease;
+    if (!isDrawn || FMode != ShutterMode) return QWidget::event(event);
+    const auto* mouse = static_cast<QMouseEvent*>(event);
+    if (!((mouse->buttons() | mouse->button()) & Qt::LeftButton)) return QWidget::event(event);
+    QMouseEvent inView(mouse->type(), PreviewImage->mapFrom(this, mouse->position()), mouse->globalPosition(),
+                       mouse->button(), mouse->buttons(), mouse->modifiers());
+    return QCoreApplication::sendEvent(PreviewImage, &inView);
+}
+
 void StagedPreview::ViewPressed(QMouseEvent* event) {
     if (event->button() == Qt::RightButton)
         return m_window->Commands()->Menu("ToolsPopup")->popup(event->globalPosition().toPoint());

@@ -447,6 +447,8 @@ TEST_F(Tools, OneShutterForAnImage) {
     view.Set_DCMtool(12);
     Drag({10, 10}, {30, 20});
     EXPECT_EQ(told, QRect(10, 10, 20, 10));
+    Drag({-1, -1}, {30, 20});
+    EXPECT_EQ(told, QRect(0, 0, 30, 20)) << "it may begin beside the picture";
     EXPECT_EQ(store.All().size(), 1);
 }
 

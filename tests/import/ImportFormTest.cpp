@@ -28,6 +28,7 @@
 #include "database/ImportFileToDatabase.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/Tags.h"
+#include "imageview/View.h"
 #include "import/DIFrameVet.h"
 #include "import/ImageFields.h"
 #include "import/Import2DcmForm.h"
@@ -362,6 +363,21 @@ TEST_F(ImportFormTest, TheToolForTextsHasTheirPointer) {
     Open({Picture("a.jpg")}, 1);
     form->Commands()->Find("TextOverlay1")->trigger();
     EXPECT_EQ(form->findChild<QWidget*>("PreviewImage")->cursor().shape(), Qt::IBeamCursor);
+}
+
+TEST_F(ImportFormTest, AShutterMayBeginBesideThePicture) {
+    Open({Picture("a.jpg")}, 1);
+    auto* view = form->findChild<TdView*>("PreviewImage");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view->HasImage(); }, patience));
+    form->Commands()->Find("Shutter1")->trigger();
+    auto* around = view->parentWidget();
+    QTest::mousePress(around, Qt::LeftButton, {}, {3, 3});
+    QTest::mouseMove(around, around->rect().center());
+    QTest::mouseRelease(around, Qt::LeftButton, {}, around->rect().center());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !form->IsConverting(); }, patience));
+    const TdcmHdrObj staged(form->findChild<StagingModel*>()->Item(0)->staged.file);
+    EXPECT_EQ(staged.ReadTagValue(Tag::ShutterLeftVerticalEdge), "1");
+    EXPECT_EQ(staged.ReadTagValue(Tag::ShutterRightVerticalEdge), "20");
 }
 
 TEST_F(ImportFormTest, APictureGoesWhereItIsDropped) {

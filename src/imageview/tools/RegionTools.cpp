@@ -32,7 +32,7 @@ public:
         : m_kind(kind), m_isFrame(kind && kind->facts.gesture == Gesture::Frame) {}
 
     bool press(TdView& view, const ToolEvent& event) override {
-        if (!event.inPicture) return false;
+        if (!event.inPicture && !m_isFrame) return false;  // a frame may begin beside the picture
         if (m_kind ? !canMeasure(view, *m_kind) : !ToolGesture::HasDensity(view)) return false;
         m_pressed = event.screen;
         m_from = m_to = ToolGesture::PixelCorner(view, event);
