@@ -404,7 +404,7 @@ QStringList TDIFrameCustom::Texts() const {
 void TDIFrameCustom::TextsAreGiven() {
     m_stored = {};
     QStringList texts = Texts();
-    texts[m_personal.size()] = FormatSettings().DateToStr(QDate::currentDate());  // the next study's date
+    texts[m_personal.size()].clear();  // the next study gets the date of its day
     m_orders.Begin(texts, Patient());
     m_orders.Taken(Texts());
 }
@@ -416,6 +416,7 @@ void TDIFrameCustom::ForgetFormerPatient(const PatientKey& next) {
     const QList<QWidget*> fields = OrderFields();
     const QStringList cleared = m_orders.Clear(Texts(), next, personal);
     for (int i = 0; i < fields.size(); ++i) setText(fields[i], cleared[i]);
+    if (dtpStudy->text().isEmpty()) SetStudyDate(QDate::currentDate());
     FStudyTime.clear();
 }
 

@@ -631,6 +631,7 @@ void TImport2DcmForm::AddThumbnail(const StagedFile& file) {
         FDIFrame->Image->TakeInto(item->values);
     }
     KeepFirstVersion(file.file);
+    if (!m_isStored && FImageList->rowCount() == 0) FDIFrame->dtpStudy->FollowToday();
     FImageList->Add(item);
     if (std::exchange(m_showsNext, false) || !m_preview->Shown())
         m_list->setCurrentIndex(FImageList->index(FImageList->rowCount() - 1));

@@ -38,6 +38,7 @@
 #include "platform/Installation.h"
 #include "support/DcmtkTools.h"
 #include "support/FreePort.h"
+#include "support/NextDay.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "support/TriggerCommands.h"
@@ -226,6 +227,44 @@ TEST_F(ImportFormTest, PicturesOfTheNextDayGetItsDate) {
     Open({Picture("a.jpg")}, 1);
     Import(TImportInfoDialog::NextStudy);
     EXPECT_EQ(fields->StudyDate(), QDate::currentDate());
+}
+
+TEST_F(ImportFormTest, AWindowThatIsOpenOvernightFollowsTheDay) {
+    const auto* date = form->findChild<TDIFrameCustom*>()->dtpStudy;
+    const QString typed = FormatSettings().DateToStr({2025, 12, 24});
+    const struct {
+        const char* evening;
+        std::function<void()> work;
+        bool isFollowing;
+    } cases[] = {
+        {"nothing", [] {}, true},
+        {"a typed date", [&] { Enter("dtpStudy", typed); }, false},
+        {"a patient", [&] { form->TakeCall(orderOf("Holm^Ida", "12")); }, true},
+        {"today's study",
+         [&] { form->LoadStudyInformations(Archive::Instance().Find(TStudyInfo()).first()); }, false},
+        {"the same date, typed", [&] { Enter("dtpStudy", date->Date().toString("dd MM yyyy")); }, false},
+    };
+    for (const auto& [evening, work, isFollowing] : cases) {
+        const NextDay day;
+        form->show();
+        work();
+        emit form->findChild<QLineEdit*>("dtpStudy")->editingFinished();  // somebody tabs through the fields
+        const QDate before = date->Date();
+        day.Come();
+        Open({Picture("a.jpg")}, 1);
+        EXPECT_EQ(date->Date(), isFollowing ? QDate::currentDate() : before) << evening;
+        Import();
+    }
+}
+
+TEST_F(ImportFormTest, ThePatientOfTheNextDayGetsItsDate) {
+    const auto* frame = form->findChild<TDIFrameCustom*>();
+    const NextDay day;
+    Open({Picture("a.jpg")}, 1);
+    Import(TImportInfoDialog::NextStudy);
+    day.Come();
+    Enter("edPatientLastName", "Berg");
+    EXPECT_EQ(frame->StudyDate(), QDate::currentDate());
 }
 
 TEST_F(ImportFormTest, PicturesThatComeOneByOneOpenTheWindowTogether) {

@@ -11,6 +11,8 @@
 #include "FormsTest.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "support/AnsweringPeer.h"
+#include "support/NextDay.h"
+#include "ui/controls/DateField.h"
 
 class WorklistBrowserFormTest : public FormsTest {
 protected:
@@ -73,6 +75,20 @@ TEST_F(WorklistBrowserFormTest, AnOrderIsFoundAndTaken) {
     ASSERT_TRUE(search());
     EXPECT_FALSE(list->model()->index(0, 2).data(Qt::ForegroundRole).isValid());
     EXPECT_TRUE(list->model()->index(1, 2).data(Qt::ForegroundRole).isValid()) << "taken before: grey";
+}
+
+TEST_F(WorklistBrowserFormTest, TheNextMorningItAsksForTheNewDay) {
+    const NextDay day;
+    TWorklistBrowserForm form;
+    form.show();
+    Find<QPushButton>(form, "btnToday")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return peer.requests() == 1; }, 60000));
+    Type(form, "dtFrom", "31 Jan 2024");
+    form.close();
+    day.Come();
+    form.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return peer.requests() == 2; }, 60000));
+    EXPECT_EQ(peer.asked(0x0040, 0x0002), "20240131-" + QDate::currentDate().toString("yyyyMMdd").toLatin1());
 }
 
 TEST_F(WorklistBrowserFormTest, AFailureIsNoEmptyList) {

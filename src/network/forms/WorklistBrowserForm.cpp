@@ -192,6 +192,7 @@ void TWorklistBrowserForm::showEvent(QShowEvent* event) {
         m_model->SetRows({});
         Tell({});
         for (QLineEdit* edit : {edPatientName, edPatientID, edAccessionNo}) edit->clear();
+        for (TDateField* date : {m_dtFrom, m_dtTo}) date->FollowToday();
         if (!cbModality->currentText().isEmpty() || chkFrom->isChecked() || chkTo->isChecked())
             btnSearchClick();
         btnToday->setFocus();

@@ -15,7 +15,10 @@ TDateField::TDateField(QWidget* parent) : QLineEdit(parent) {
     const QAction* calendar = addAction(NyIcon("chevron-down"), QLineEdit::TrailingPosition);
     connect(calendar, &QAction::triggered, this, &TDateField::ShowCalendar);
     connect(this, &QLineEdit::editingFinished, this, &TDateField::Settle);
-    connect(this, &QLineEdit::textChanged, this, [this] { Mark(this, "wrong", false); });
+    connect(this, &QLineEdit::textChanged, this, [this] {
+        m_isToday = false;
+        Mark(this, "wrong", false);
+    });
     setMinimumWidth(QFontMetrics(font()).horizontalAdvance("00/00/0000") + 48);
 }
 
@@ -28,6 +31,11 @@ QDate TDateField::Date() const {
 
 void TDateField::SetDate(const QDate& date) {
     setText(FormatSettings().DateToStr(date));
+    m_isToday = date == QDate::currentDate();
+}
+
+void TDateField::FollowToday() {
+    if (m_isToday) SetDate(QDate::currentDate());
 }
 
 QString TDateField::WhatIsMissing() const {
@@ -38,7 +46,7 @@ QString TDateField::WhatIsMissing() const {
 }
 
 void TDateField::Settle() {
-    if (const QDate date = Date(); date.isValid()) SetDate(date);
+    if (const QDate date = Date(); date.isValid()) setText(FormatSettings().DateToStr(date));
     Mark(this, "wrong", IsWrong());
     m_selectsAtClick = true;  // so that typing replaces the date
 }
@@ -73,6 +81,7 @@ void TDateField::ShowCalendar() {
     layout->addWidget(calendar);
     const auto choose = [this, popup](const QDate& chosen) {
         SetDate(chosen);
+        m_isToday = false;
         popup->close();
     };
     connect(calendar, &QCalendarWidget::clicked, this, choose);

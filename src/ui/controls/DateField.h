@@ -12,6 +12,8 @@ public:
 
     QDate Date() const;  ///< invalid for an empty text, and for one that is no date
     void SetDate(const QDate& date);
+    /// Shows the present day when the field was set to today, which can be days ago. A typed date stays.
+    void FollowToday();
     bool IsWrong() const { return !text().trimmed().isEmpty() && !Date().isValid(); }
     /// Lets a year typed with two digits be a coming one: "30" is 2030, not 1930. Not for dates of birth.
     void AllowComingDays() { m_allowsComing = true; }
@@ -28,4 +30,5 @@ private:
     void Settle();
 
     bool m_allowsComing = false, m_selectsAtClick = false;
+    bool m_isToday = false;  ///< the program has set the date, and it was that day's
 };
