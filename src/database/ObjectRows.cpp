@@ -13,6 +13,13 @@
 
 namespace {
 
+// Leaves out captures, presentation states, reports and documents, which are mostly made here.
+const std::string ofDevice =
+    "sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "
+    "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "
+    "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "
+    "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' ";
+
 // Enters a patient and returns his number. A known pair of ID and name keeps its number, and no number is
 // given twice.
 int insertPatient(DatabaseFile& file, const TStudyInfo& study) {
@@ -143,6 +150,15 @@ std::optional<PatientIdentity> patientOf(DatabaseFile& file, const QString& stud
     return found;
 }
 
+// A study that gets a new image has not been read to its end.
+void takeReadMark(DatabaseFile& file, const QString& study, const QString& newImage) {
+    static const std::string update =
+        "UPDATE study SET read = 0 WHERE study_iuid = ? AND read "
+        "AND EXISTS (SELECT 1 FROM image WHERE sop_iuid = ? AND " +
+        ofDevice + ")";
+    (Query(file, update.c_str()) << study << newImage).run();
+}
+
 // Enters patient, study, series and image. Call within a transaction.
 EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
     if (const auto refused = refusal(file, study, path)) return *refused;
@@ -152,10 +168,12 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
     insertSeries(file, series, study.StudyInstanceUID);
     const QDateTime received = QFileInfo(path).lastModified();
     const bool isAdded = insertImage(file, series.Images.first(), series.SerInstUID, received);
+    const QString sop = series.Images.first().SopInstUID.trimmed();
+    if (isAdded) takeReadMark(file, study.StudyInstanceUID.trimmed(), sop);
     // A file that has replaced another is newer than its row. Viewers read it again when the row changes.
     if (!isAdded)
         (Query(file, "UPDATE image SET created_time = ?1 WHERE sop_iuid = ?2 AND created_time < ?1")
-         << received << series.Images.first().SopInstUID.trimmed())
+         << received << sop)
             .run();
     const std::optional<PatientIdentity> other = patientOf(file, study.StudyInstanceUID.trimmed(), patient);
     if (other) ObjectRows::removePatientWithoutStudy(file, patient);
@@ -168,14 +186,11 @@ EnteredRows insertObject(DatabaseFile& file, const TStudyInfo& study, const QStr
 // images again renames the study with the last one. Objects that were made here do not count, since no device
 // sends them.
 std::optional<TStudyInfo> patientThatStays(DatabaseFile& file, const TStudyInfo& study, const QString& path) {
-    Query oldest(file,
-                 "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
-                 "WHERE study_iuid = ? AND sop_iuid <> ? "
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.7.*' "    // captures
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.11.*' "   // presentation states
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.88.*' "   // reports
-                 "AND sop_cuid || '.' NOT GLOB '1.2.840.10008.5.1.4.1.1.104.*' "  // documents
-                 "ORDER BY image.rowid LIMIT 1");
+    static const std::string select =
+        "SELECT series_iuid, sop_iuid FROM image JOIN series USING (series_iuid) "
+        "WHERE study_iuid = ? AND sop_iuid <> ? AND " +
+        ofDevice + "ORDER BY image.rowid LIMIT 1";
+    Query oldest(file, select.c_str());
     oldest << study.StudyInstanceUID.trimmed() << study.Series.first().Images.first().SopInstUID.trimmed();
     if (!oldest.next()) return {};
     QString series, sop;

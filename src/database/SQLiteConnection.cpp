@@ -271,6 +271,9 @@ void TSQLiteConnection::TakeIn(const TStudyInfo& study, const QString& path) {
     CopyState(study, path);
     if (!FInitialized) return;
     DoImageImport(studyUid, series.SerInstUID.trimmed(), image.SopInstUID.trimmed());
+    // A new image takes the mark "read" off its study.
+    if (const auto known = FORMCache.KVListStudy.value(studyUid); known && known->Row->read)
+        LoadStudyFromDB(studyUid);
     RefreshStudy(studyUid);
     RefreshSeries(series.SerInstUID.trimmed());
     Changed(studyUid);

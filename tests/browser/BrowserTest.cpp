@@ -33,6 +33,7 @@
 #include "browser/dialogs/KeptReports.h"
 #include "browser/dialogs/MailWindows.h"
 #include "browser/dialogs/ProvidedWindows.h"
+#include "browser/dialogs/StudyResending.h"
 #include "browser/files/FileScan.h"
 #include "browser/studies/MissingImages.h"
 #include "browser/studies/PatientTable.h"
@@ -2113,6 +2114,21 @@ TEST_F(BrowserWithServer, WhatARetrieveHasNotBroughtIsFetchedWhenTheStudyIsOpene
     EXPECT_TRUE(until([&] { return images() == 5; }));
     EXPECT_TRUE(until([&] { return !List().Studies().first().Partial; }));
     EXPECT_TRUE(PartialStudies(Archive::Instance().Box()).Load().isEmpty());
+}
+
+TEST_F(BrowserWithServer, AStudyThatIsSentToTheServerAgainStaysRead) {
+    Import("Holm^Ida", "1");
+    const QString study = Archive::Instance().Find({.PatientIDs = {"1"}}).first()->StudyInstanceUID;
+    const int images = Archive::Instance().NumberOfFiles(study);
+    Archive::Instance().SetRead(study, true);
+    StudyResending resending;
+    bool isReady = false, isDone = false;
+    resending.Prepare([&](bool ready, const QString&) { isReady = ready; });
+    ASSERT_TRUE(until([&] { return isReady; }));
+    resending.Send(study, [&] { isDone = true; });
+    ASSERT_TRUE(until([&] { return isDone && Archive::Instance().NumberOfFiles(study) == images; }));
+    DatabaseFile database(Info().GetServerSettings()->DatabaseDir);
+    EXPECT_EQ(Query(database, "SELECT read FROM study").texts(), QStringList("1"));
 }
 
 // Research archives keep copies without names that have the UIDs of their originals.

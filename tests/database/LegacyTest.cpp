@@ -131,6 +131,7 @@ TEST_F(LegacyTest, DeletesFilesWithTheirLines) {
 
 TEST_F(LegacyTest, StudiesMoveOverWithNamesAndMarksAndFilesStayAsTheyAre) {
     old.UpdateLockFlag(studies[0], true);
+    old.UpdateReadFlag(studies[0], true);
     const QByteArray before = checksums();
     const auto received =
         PlaceFile(paths[0], {archive.boxFolder, false});  // while the old program was still in use
@@ -140,10 +141,11 @@ TEST_F(LegacyTest, StudiesMoveOverWithNamesAndMarksAndFilesStayAsTheyAre) {
     EXPECT_TRUE(failed.isEmpty());
     EXPECT_EQ(checksums(), before);
     EXPECT_EQ(archive.look(
-                  "SELECT patient_name || patient_id || study_description || locked || COUNT(*) FROM image "
+                  "SELECT patient_name || patient_id || study_description || locked || read || COUNT(*) FROM "
+                  "image "
                   "JOIN series USING (series_iuid) JOIN study USING (study_iuid) JOIN patient USING "
                   "(local_patient_id) GROUP BY study_iuid ORDER BY patient_id"),
-              QStringList({cyrillic + "12,bHead, neck13", "Berg^Ole34Head, neck03"}));
+              QStringList({cyrillic + "12,bHead, neck113", "Berg^Ole34Head, neck003"}));
     EXPECT_EQ(migrate(), Migration::NoTable);  // the migration is not offered again
     EXPECT_TRUE(QFile::exists(folder + "LRStudy.dir.imported.bak"));
 }

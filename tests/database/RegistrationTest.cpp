@@ -142,6 +142,30 @@ TEST(Registration, AnImageBelongsToOneStudyOnly) {
     EXPECT_FALSE(archive.enter(object)) << "one image in two series";
 }
 
+TEST(Registration, ANewImageOfADeviceMakesItsStudyUnread) {
+    TestArchive archive;
+    ASSERT_TRUE(archive.enter(TestArchive::object(1, 1, 1)));
+    const struct {
+        int series, image;
+        const char* sopClass;  // the end of its UID
+        bool staysRead;
+    } cases[] = {{1, 1, "2", true},                                                   // sent again
+                 {1, 2, "2", false},    {2, 1, "1.1", false},     {3, 1, "7", true},  // a capture
+                 {3, 2, "7.4", true},    // a capture of several frames
+                 {4, 1, "11.1", true},   // stored measurements
+                 {5, 1, "88.11", true},  // a report
+                 {6, 1, "104.1", true}, {7, 1, "77.1.5.1", false}};
+    for (const auto& [series, image, sopClass, staysRead] : cases) {
+        archive.database.UpdateReadFlag(TestArchive::studyUid(1), true);
+        TStudyInfo object = TestArchive::object(1, series, image), row;
+        imageOf(object).SopClassUID = QString("1.2.840.10008.5.1.4.1.1.") + sopClass;
+        ASSERT_TRUE(archive.enter(object));
+        EXPECT_EQ(archive.look("SELECT read FROM study"), QStringList(staysRead ? "1" : "0")) << sopClass;
+        archive.database.GetStudyRow(TestArchive::studyUid(1), row);
+        EXPECT_EQ(row.Read, staysRead) << "in the list: " << sopClass;
+    }
+}
+
 TEST(Registration, NeverGivesAPatientAnotherOnesNumber) {
     TestArchive archive;
     TStudyInfo first = TestArchive::object(1, 1, 1), second = TestArchive::object(2, 1, 1);

@@ -57,11 +57,17 @@ TDcmNetThreadHandler::Job StudyResending::MakeJob(const QString& folder) const {
 
 void StudyResending::Send(const QString& studyUid, const std::function<void()>& then) {
     if (!Archive::Instance().UsesOf(studyUid).isEmpty()) return then();
+    const std::optional<TStudyInfo> before = Archive::Instance().Row(studyUid);
     const QString folder = Archive::Instance().PutAside(studyUid);
     if (folder.isEmpty()) return then();
+    // The server takes each image for a new one, which makes the study unread.
+    const auto end = [studyUid, then, isRead = before && before->Read] {
+        if (isRead) Archive::Instance().SetRead(studyUid, true);
+        then();
+    };
     m_job = MakeJob(folder);
-    m_job->OnTerminate = [self = QPointer(this), studyUid, then](TDCMNetThrdClass&) {
-        if (self) self->Settle(studyUid, then);
+    m_job->OnTerminate = [self = QPointer(this), studyUid, end](TDCMNetThrdClass&) {
+        if (self) self->Settle(studyUid, end);
     };
     TDcmNetThreadHandler::Instance().Add(m_job);
 }

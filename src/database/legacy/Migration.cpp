@@ -171,15 +171,18 @@ void Migration::StudyRead(const Study& study) {
             m_files << file;
     m_skipped += known;
     m_done += known;
-    // A study that has got more images since is not marked as read.
     const QString& uid = study.row.StudyInstanceUID;
     if (study.row.Locked) database.UpdateLockFlag(uid, true);
-    if (study.row.Read && database.NumberOfFiles(uid) <= known) database.UpdateReadFlag(uid, true);
+    // A study that has got more images since is not marked as read.
+    m_readStudy = study.row.Read && database.NumberOfFiles(uid) <= known ? uid : QString();
     NextFiles();
 }
 
 void Migration::NextFiles() {
-    if (m_files.isEmpty() || m_cancelled) return NextStudy();
+    if (m_files.isEmpty() || m_cancelled) {
+        if (!m_readStudy.isEmpty()) TSQLiteConnection::GetInstance()->UpdateReadFlag(m_readStudy, true);
+        return NextStudy();
+    }
     const QStringList files = m_files.mid(0, filesAtOnce);
     m_files = m_files.mid(filesAtOnce);
     const auto read = [files, box = m_imageBox] {

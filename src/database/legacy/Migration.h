@@ -56,6 +56,7 @@ private:
     const QString m_imageBox;
     const std::shared_ptr<TPACSDatabaseClass> m_old;  ///< used by one worker at a time
     QStringList m_studies, m_files, m_failed;
+    QString m_readStudy;  ///< the present study when it gets the mark "read", which its new images take off
     qsizetype m_next = 0;
     int m_done = 0, m_skipped = 0, m_all = 0;
     bool m_cancelled = false, m_hasFoundFiles = false;
