@@ -716,18 +716,34 @@ void TImport2DcmForm::ShowItem(int row) {
 
 void TImport2DcmForm::DeleteItem(const ImportThumbPtr& item) {
     if (!item) return;
+    const QString question = TNyLocalize::Localize(
+        "ImportOnlyCopy", "There is no other copy of this picture. Delete it for good?");
+    if (!IsLastOfSource(item))
+        m_cutSources << item->staged.source;
+    else if (!DeleteToRecycleBin(item->staged.source) && !MayDelete(question, QMessageBox::Warning))
+        return;
     FImageList->Remove(item);
     DeleteStagedFile(item->staged.file);
     ReleaseSource(item);
     UpdateTexts();
 }
 
-// Deletes a temporary file when the last of its pages has left the list.
-void TImport2DcmForm::ReleaseSource(const ImportThumbPtr& gone) {
+// Whether no other page of a temporary file waits in the list.
+bool TImport2DcmForm::IsLastOfSource(const ImportThumbPtr& gone) const {
     const QString& source = gone->staged.source;
-    if (source.isEmpty()) return;
-    for (const ImportThumbPtr& item : FImageList->Items())
-        if (item != gone && item->staged.source == source && !m_stored.contains(item)) return;
+    const QList<ImportThumbPtr>& items = FImageList->Items();
+    return !source.isEmpty() && std::none_of(items.begin(), items.end(), [&](const ImportThumbPtr& item) {
+        return item != gone && item->staged.source == source && !m_stored.contains(item);
+    });
+}
+
+// Deletes a temporary file when the last of its pages has left the list. It goes to the trash when one of
+// them was not stored.
+void TImport2DcmForm::ReleaseSource(const ImportThumbPtr& gone) {
+    if (!IsLastOfSource(gone)) return;
+    const QString& source = gone->staged.source;
+    const bool isCut = m_cutSources.remove(source);
+    if ((isCut || !m_stored.contains(gone)) && DeleteToRecycleBin(source)) return;
     if (QFile::exists(source) && !QFile::remove(source))
         GetLogger()->LogError(source + " cannot be deleted", "Import");
 }
@@ -773,6 +789,7 @@ bool TImport2DcmForm::eventFilter(QObject* watched, QEvent* event) {
     auto* drop = static_cast<QDropEvent*>(event);
     const QByteArray row = drop->mimeData()->data(StagingList::MimeType);
     drop->setAccepted(!row.isEmpty());
-    if (!isDrag && !row.isEmpty()) DeleteItem(FImageList->Item(row.toInt()));
+    if (!isDrag && !row.isEmpty())  // the drag must end before a question can be asked
+        QTimer::singleShot(0, this, [this, item = FImageList->Item(row.toInt())] { DeleteItem(item); });
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include <QElapsedTimer>
 #include <QPointer>
+#include <QSet>
 #include <functional>
 #include <memory>
 
@@ -113,6 +114,7 @@ private:
     void ShowItem(int row);
     void UpdatePropertiesOfCurrentImage();
     void DeleteItem(const ImportThumbPtr& item);
+    bool IsLastOfSource(const ImportThumbPtr& item) const;
     void ReleaseSource(const ImportThumbPtr& item);
     void RemoveItems(const QList<ImportThumbPtr>& items);
     void DeleteAll();
@@ -170,6 +172,7 @@ private:
     TImportInfoDialog* m_result = nullptr;  ///< while it is shown
     bool m_isCancelled = false;
     QList<ImportThumbPtr> m_running, m_stored;
-    QStringList m_studyOf;  ///< study UID of each object that is being imported
+    QSet<QString> m_cutSources;  ///< temporary files of which a page was deleted
+    QStringList m_studyOf;       ///< study UID of each object that is being imported
     ImportedObjects m_imported;
 };

@@ -518,6 +518,42 @@ TEST_F(WatchedFolderTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
     EXPECT_TRUE(QFile::exists(watched + "/next.jpg"));
 }
 
+TEST_F(WatchedFolderTest, ADeletedPhotographLiesInTheTrash) {
+    qputenv("HOME", folder.path().toUtf8());  // on the disc of the files, since each disc has its own trash
+    qputenv("XDG_DATA_HOME", folder.path("share").toUtf8());
+    const auto trash = [&] {
+        QStringList files;
+        ScanSubFolder(folder.path("share"), "*.jpg", files);
+        return files.size();
+    };
+    const auto pressDelete = [&] { QTest::keyClick(form->findChild<StagingList*>(), Qt::Key_Delete); };
+    form->show();
+    Photograph("a.jpg");
+    Photograph("b.jpg");
+    Look();
+    ASSERT_EQ(List().rowCount(), 2);
+    pressDelete();
+    EXPECT_EQ(List().rowCount(), 1);
+    EXPECT_EQ(trash(), 1);
+
+    // There is no trash, as on a share.
+    WriteFile(folder.path("file"), "");
+    qputenv("XDG_DATA_HOME", folder.path("file").toUtf8());
+    pressDelete();
+    EXPECT_EQ(List().rowCount(), 1);
+    answers.Press(QMessageBox::Yes);
+    pressDelete();
+    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(answers.Asked().size(), 2);
+
+    qputenv("XDG_DATA_HOME", folder.path("share").toUtf8());
+    Photograph("c.jpg");
+    Look();
+    Import();
+    EXPECT_EQ(trash(), 1) << "a stored one is not thrown away";
+    qunsetenv("XDG_DATA_HOME");
+}
+
 TEST_F(WatchedFolderTest, TheWindowStaysWithItsPatientWhileHisPhotographComes) {
     Open({Picture("a.jpg")}, 1);
     Photograph("page.jpg");
