@@ -397,10 +397,24 @@ bool TImport2DcmForm::IsIdle() const {
     return !HasItems() && !m_run && m_reading == 0 && !IsScanning();
 }
 
-bool TImport2DcmForm::IsFree() const {
+bool TImport2DcmForm::IsUnused() const {
     const QWidget* dialog = QApplication::activeModalWidget();
     return IsIdle() && (!dialog || dialog == this) &&
            (PatientText().isEmpty() || PatientText() == m_calledFor);
+}
+
+// Whether the fields still show the patient of the last study after "Next study". Pictures that have come
+// since are the next patient's.
+bool TImport2DcmForm::IsNextUnnamed() const {
+    const PatientKey shown = FDIFrame->Patient();
+    return m_isNextStudy && shown.id == m_whose.id && shown.name == m_whose.name;
+}
+
+bool TImport2DcmForm::IsFree() const {
+    const QWidget* dialog = QApplication::activeModalWidget();
+    if (m_result) return IsIdle() && (!dialog || dialog == m_result);
+    const bool isReady = !m_run && m_reading == 0 && (!dialog || dialog == this);
+    return IsUnused() || (isReady && IsNextUnnamed());
 }
 
 bool TImport2DcmForm::FormCloseQuery() {
@@ -456,7 +470,12 @@ void TImport2DcmForm::LoadStudyInformations(const TStudyInfo& study) {
 }
 
 void TImport2DcmForm::TakeCall(const TStudyInfo& patient) {
-    FDIFrame->Image->Clear();  // the open window can have texts for a picture of the last call's patient
+    if (m_result) {
+        m_call = patient;
+        return m_result->done(TImportInfoDialog::NextStudy);
+    }
+    // The open window can have texts for a picture of the last call's patient.
+    if (!m_preview->Shown()) FDIFrame->Image->Clear();
     LoadStudyInformations(patient);
     m_calledFor = PatientText();
     m_offered.invalidate();
@@ -479,7 +498,7 @@ void TImport2DcmForm::SetStudy(const QString& studyUid) {
     ImportStudyUID = studyUid;
     FSeriesNumber = highestSeries(studyUid);
     m_whose = FDIFrame->Patient();
-    m_isNext = m_hadFamilyName = false;
+    m_isNext = m_isNextStudy = m_hadFamilyName = false;
     m_scanFolder->Release();
 }
 
@@ -577,7 +596,7 @@ void TImport2DcmForm::OfferFiles(const QStringList& files) {
             .buttons = QMessageBox::Yes | QMessageBox::No,
             .defaultButton = QMessageBox::No};
         m_isAsking = true;
-        m_takesOffers = (IsFree() && patient.isEmpty()) || ShowMessage(this, question) == QMessageBox::Yes;
+        m_takesOffers = (IsUnused() && patient.isEmpty()) || ShowMessage(this, question) == QMessageBox::Yes;
         m_isAsking = false;
     }
     m_offered.start();

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+#include "database/StudyInfo.h"
 #include "import/OrderMemory.h"
 #include "import/StagingList.h"
 #include "ui/NyForm.h"
@@ -59,9 +60,11 @@ public:
     /// Takes pictures that another program sends without a patient, after asking the user. Before the window
     /// is shown they wait for it.
     void OfferFiles(const QStringList& files);
-    /// Shows the patient whom another program names for the next pictures. Call only while IsFree().
+    /// Shows the patient whom another program names for the next pictures. Call only while IsFree(). He gets
+    /// the pictures that have come since a complete import.
     void TakeCall(const TStudyInfo& patient);
-    /// Whether no picture waits to be imported, scanned, read or asked about, and nobody has typed a patient.
+    /// Whether the next pictures can be another patient's: nobody has typed one, and all pictures of the
+    /// former one are stored.
     bool IsFree() const;
 
     bool HasItems() const;
@@ -101,6 +104,8 @@ private:
     QString PatientText() const;
     bool IsScanning() const;  ///< pages of this patient still come, also into the watched folder
     bool IsIdle() const;      ///< no picture waits to be imported, scanned or read
+    bool IsUnused() const;    ///< nobody works here
+    bool IsNextUnnamed() const;
 
     // The list
     void LoadFromFileBtnClick();
@@ -159,11 +164,13 @@ private:
     bool m_isAsking = false, m_takesOffers = false;
     bool m_showsNext = false;  ///< the next staged file is shown at once
 
-    QString ImportStudyUID;  ///< the study that gets the next import; empty: a new one
-    PatientKey m_whose;      ///< the patient of this study and of the filled fields; empty: all was typed
-    bool m_isNext = false;   ///< his study is stored: whoever is typed next is another one
-    bool m_hadFamilyName = false;  ///< the patient who was typed over had one, or an animal an owner
-    bool m_isStored = false;       ///< the study ImportStudyUID exists already
+    QString ImportStudyUID;      ///< the study that gets the next import; empty: a new one
+    PatientKey m_whose;          ///< the patient of this study and of the filled fields; empty: all was typed
+    bool m_isNext = false;       ///< his study is stored: whoever is typed next is another one
+    bool m_isNextStudy = false;  ///< "Next study" was chosen, and nothing was imported since
+    std::optional<TStudyInfo> m_call;  ///< a call that ends the result's window
+    bool m_hadFamilyName = false;      ///< the patient who was typed over had one, or an animal an owner
+    bool m_isStored = false;           ///< the study ImportStudyUID exists already
     QString FOriginalCharacterSet;
     int FSeriesNumber = 0;  ///< number of the last series; the next one gets the next number
 

@@ -207,7 +207,7 @@ void TImport2DcmForm::OnImport2DCMClick() {
     m_running = FImageList->Items();
     m_stored.clear();
     m_imported = {};
-    m_isCancelled = false;
+    m_isCancelled = m_isNextStudy = false;
     for (const ImportThumbPtr& item : std::as_const(m_running)) item->problem.clear();
 
     FProgressForm = new TProgressForm(PatientText(), this);
@@ -282,8 +282,10 @@ void TImport2DcmForm::ImportEnded() {
         FDIFrame->TextsAreGiven();
         m_whose = FDIFrame->Patient();
         m_isNext = true;
+        m_isNextStudy = choice == TImportInfoDialog::NextStudy;
         m_hadFamilyName = false;
     }
+    if (m_call) return TakeCall(*std::exchange(m_call, {}));
     // After "Close" pictures of this patient can be left: those that were held would be stored as his.
     if (choice != TImportInfoDialog::Close) return m_scanFolder->Release();
     if (result.stored == result.all) close();

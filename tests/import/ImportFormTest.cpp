@@ -518,6 +518,47 @@ TEST_F(WatchedFolderTest, TheNextPatientIsPhotographedWhileTheResultIsShown) {
     EXPECT_TRUE(QFile::exists(watched + "/next.jpg"));
 }
 
+// The practice program calls the next patient, who is being photographed already.
+TEST_F(WatchedFolderTest, ACallAfterACompleteImportGetsThePhotographsThatHaveComeSince) {
+    Open({Picture("his.jpg")}, 1);
+    Photograph("late.jpg");
+    Import(TImportInfoDialog::Close,
+           [&](QDialog&) { EXPECT_FALSE(form->IsFree()) << "the late one is his"; });
+    Look();
+    Import(TImportInfoDialog::Close, [&](QDialog&) {
+        Photograph("hers.jpg");
+        Look();
+        ASSERT_TRUE(form->IsFree());
+        form->TakeCall(orderOf("Berg^Anna", "13"));
+    });
+    Look();
+    ASSERT_EQ(List().rowCount(), 1);
+    EXPECT_FALSE(form->IsFree());
+
+    Import(TImportInfoDialog::NextStudy, [&](QDialog&) { Photograph("next.jpg"); });
+    Look();
+    ASSERT_EQ(List().rowCount(), 1);
+    Type("edImageDescription", "scar");
+    Type("edPatientLastName", "R");
+    EXPECT_FALSE(form->IsFree()) << "somebody types the next patient, over the name alone";
+    Type("edPatientLastName", "Berg");
+    ASSERT_TRUE(form->IsFree());
+    form->TakeCall(orderOf("Roe^Jan", "14"));
+    Import(TImportInfoDialog::NextSeries, [&](QDialog&) { Photograph("more.jpg"); });
+    Look();
+    EXPECT_FALSE(form->IsFree()) << "the next series is the same patient's";
+
+    QStringList stored;
+    for (const TStudyInfo& study : Archive::Instance().Find(TStudyInfo()))
+        stored << study.PatientName + ' ' + QString::number(ImagesOf(study).size());
+    stored.sort();
+    EXPECT_EQ(stored, QStringList({"Berg, Anna 1", "Holm, Ida 2", "Roe, Jan 1"}));
+    EXPECT_EQ(TdcmHdrObj(
+                  ImagesOf(Archive::Instance().Find(TStudyKeys{.PatientIDs = {"14"}}).first())[0].ImgFilename)
+                  .ReadTagValue(Tag::ImageComments),
+              "scar");
+}
+
 TEST_F(WatchedFolderTest, ADeletedPhotographLiesInTheTrash) {
     qputenv("HOME", folder.path().toUtf8());  // on the disc of the files, since each disc has its own trash
     qputenv("XDG_DATA_HOME", folder.path("share").toUtf8());
