@@ -421,7 +421,7 @@ bool TImport2DcmForm::FormCloseQuery() {
     if (m_run) return false;
     if (!HasItems() && !IsScanning()) return true;
     const QString scanRuns =
-        TNyLocalize::Localize("ImportScanRuns", "Pages are still being scanned. Do you want to close?");
+        TNyLocalize::Localize("ImportScanRuns", "Pictures are still arriving. Do you want to close?");
     return MayDelete(HasItems() ? Messages[PendingImages] : scanRuns, QMessageBox::Warning);
 }
 
@@ -447,6 +447,9 @@ void TImport2DcmForm::FormClose() {
     m_reading = 0;
     m_calledFor.clear();
     m_offered.invalidate();
+    // Photographs that still come are offered to the next window as this patient's.
+    if (!PatientText().isEmpty() && !IsNextUnnamed())
+        for (const QString& file : m_scanFolder->Expected()) m_photographs->Take(file);
     m_scanFolder->Start({});
     m_scanner->Close();
     DeleteAll();

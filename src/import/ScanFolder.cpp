@@ -52,10 +52,12 @@ void ScanFolder::Release() {
     for (File& file : m_files) file.isHeld = false;
 }
 
-bool ScanFolder::IsExpecting() const {
-    return std::any_of(m_files.keyValueBegin(), m_files.keyValueEnd(), [](const auto& file) {
-        return !file.second.isHeld && file.second.told == TFileAge() && GetFileSizeByName(file.first) > 0;
+QStringList ScanFolder::Expected() const {
+    QStringList files = m_files.keys();
+    files.removeIf([this](const QString& file) {
+        return m_files[file].isHeld || m_files[file].told != TFileAge() || GetFileSizeByName(file) <= 0;
     });
+    return files;
 }
 
 void ScanFolder::Look() {

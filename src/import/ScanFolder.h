@@ -24,8 +24,9 @@ public:
     /// Files that come while this is on are not reported before Release(). Files that are there already are.
     void HoldNewFiles(bool isOn);
     void Release();
-    /// Whether the folder has files that will be reported without Release().
-    bool IsExpecting() const;
+    /// The files that will be reported without Release(), since they still come.
+    QStringList Expected() const;
+    bool IsExpecting() const { return !Expected().isEmpty(); }
 
 signals:
     void Arrived(const QString& file);

@@ -33,6 +33,7 @@
 #include "import/ImageFields.h"
 #include "import/Import2DcmForm.h"
 #include "import/ImportDialogs.h"
+#include "import/KeptFiles.h"
 #include "import/ScanFolder.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "platform/Installation.h"
@@ -557,6 +558,36 @@ TEST_F(WatchedFolderTest, ACallAfterACompleteImportGetsThePhotographsThatHaveCom
                   ImagesOf(Archive::Instance().Find(TStudyKeys{.PatientIDs = {"14"}}).first())[0].ImgFilename)
                   .ReadTagValue(Tag::ImageComments),
               "scar");
+}
+
+TEST_F(WatchedFolderTest, APhotographThatStillComesAtTheEndStaysItsPatients) {
+    const struct {
+        const char* patient;
+        TImportInfoDialog::Choice choice;
+        const char* keptFor;  // empty: it waits in its folder for the next patient
+    } cases[] = {{"Holm^Ida", TImportInfoDialog::Close, "Holm, Ida   12"},
+                 {"Holm^Ida", TImportInfoDialog::NextSeries, "Holm, Ida   12"},
+                 {"Holm^Ida", TImportInfoDialog::NextStudy, ""}};
+    for (const auto& [patient, choice, keptFor] : cases) {
+        form->TakeCall(orderOf(patient, "12"));
+        Open({Picture("a.jpg")}, 1);
+        if (choice != TImportInfoDialog::NextStudy) Photograph("late.jpg");
+        Import(choice);
+        if (choice == TImportInfoDialog::NextStudy) {
+            Photograph("late.jpg");
+            form->findChild<ScanFolder*>()->Look();
+        }
+        answers.Press(QMessageBox::Yes);
+        form->close();
+        ASSERT_FALSE(form->isVisible());
+        EXPECT_EQ(answers.Asked().last(), "Pictures are still arriving. Do you want to close?");
+        KeptFiles next(watched);
+        const QList<LeftFiles> left = next.Left();
+        EXPECT_EQ(left.value(0).whose, keptFor);
+        EXPECT_EQ(QFile::exists(watched + "/late.jpg"), left.isEmpty());
+        for (const LeftFiles& files : left)
+            for (const QString& file : next.TakeLeft(files)) QFile::remove(file);
+    }
 }
 
 TEST_F(WatchedFolderTest, ADeletedPhotographLiesInTheTrash) {
