@@ -7,7 +7,7 @@ namespace {
 
 const QStringList englishMessages{
     "Do you really want to delete the selected data from the local database?",
-    "%d of the selected studies are locked.",
+    "%d of these studies are locked. They are deleted, too.",
     "No Network archive is selected.",
     "The DICOM format of the study %s is not fully supported. Try to import anyway?",
     "Unknown Transfer Syntax. The study can not be imported.",
