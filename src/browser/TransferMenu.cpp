@@ -30,27 +30,30 @@
 
 namespace {
 
-// Names what is sent, as "Lindqvist, Maren: MR 14/05/2025, 1 of 3 series", or tells the numbers of studies
-// and patients.
+// Names a study, as "Lindqvist, Maren: MR 14/05/2025, 1 of 3 series".
+QString nameOf(const TStudyInfo& study) {
+    const QString name =
+        ShownName(study.PatientName) + ": " + ImageModalities(study) + ' ' + FormatDicomDate(study.StudyDate);
+    if (study.Checked != TriStateCheck::Mix) return name;
+    const auto ticked = std::count_if(study.Series.begin(), study.Series.end(),
+                                      [](const TSeriesInfo& series) { return series.Checked; });
+    return name + ", " +
+           FillPlaceholders(TNyLocalize::Localize("SendSeries", "%d of %d series"),
+                            {QString::number(ticked), QString::number(study.Series.size())});
+}
+
+// Names the study that is sent, or tells the numbers of studies and patients.
 QString whatGoes(const TArrStudyInfo& studies) {
+    if (studies.size() == 1) return nameOf(studies.first());
     QSet<QString> patients;
     for (const TStudyInfo& study : studies)
         patients.insert(study.PatientID + '\n' + study.PatientName + '\n' + study.PatientBD);
     if (patients.size() > 1)
         return FillPlaceholders(TNyLocalize::Localize("SendStudies", "%d studies, %d patients"),
                                 {QString::number(studies.size()), QString::number(patients.size())});
-    const TStudyInfo first = studies.value(0);
-    const QString name = ShownName(first.PatientName) + ": ";
-    if (studies.size() > 1)
-        return name + FillPlaceholders(TNyLocalize::Localize("SendStudiesOfOne", "%d studies"),
-                                       {QString::number(studies.size())});
-    const QString study = name + ImageModalities(first) + ' ' + FormatDicomDate(first.StudyDate);
-    const auto ticked = std::count_if(first.Series.begin(), first.Series.end(),
-                                      [](const TSeriesInfo& series) { return series.Checked; });
-    if (first.Checked != TriStateCheck::Mix) return study;
-    return study + ", " +
-           FillPlaceholders(TNyLocalize::Localize("SendSeries", "%d of %d series"),
-                            {QString::number(ticked), QString::number(first.Series.size())});
+    return ShownName(studies.first().PatientName) + ": " +
+           FillPlaceholders(TNyLocalize::Localize("SendStudiesOfOne", "%d studies"),
+                            {QString::number(studies.size())});
 }
 
 // Asks before reports that were written here leave while they can still change, since many archives keep the
@@ -96,7 +99,11 @@ void TransferMenu::ShowFor(const QPoint& position, std::function<void(const QStr
 void TransferMenu::Fill() {
     clear();
     if (m_kind == TransferKind::CheckedStudies && !m_send && m_parts.list->TickedCount() > 0) {
-        addAction(AsCaption(whatGoes(m_parts.list->TickedStudies())))->setEnabled(false);
+        const TArrStudyInfo studies = m_parts.list->TickedStudies();
+        addAction(AsCaption(whatGoes(studies)))->setEnabled(false);
+        for (const TStudyInfo& study : studies)
+            if (studies.size() > 1 && study.Checked == TriStateCheck::Mix)
+                addAction(AsCaption(nameOf(study)))->setEnabled(false);
         addSeparator();
     }
     const QStringList nodes = TConfig::GetInstance()->GetInfo()->GetDicomSettings()->GetReceivingNodeNames();

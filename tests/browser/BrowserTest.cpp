@@ -528,6 +528,25 @@ TEST_F(Browser, TheSendMenuBeginsWithWhatGoes) {
     EXPECT_TRUE(heading(ofIda.first(1)).startsWith("Holm, Ida: CT ")) << heading(ofIda).toStdString();
     EXPECT_EQ(heading(ofIda), "Holm, Ida: 2 studies");
     EXPECT_EQ(heading(all), "3 studies, 2 patients");
+
+    // Whoever has looked at one series of a study may no longer see that only this one is ticked.
+    Phantom second(Phantom::CT);
+    second.studyUid = ofIda[0];
+    second.patientName = "Holm^Ida";
+    second.patientId = "1";
+    second.seriesNumber = 2;
+    for (const QString& file : second.write(installation.path("second"))) ImportFileToDatabase(file, false);
+    const QModelIndex row = List().IndexOf(ofIda[0]);
+    form->Parts().table->expand(row);
+    ASSERT_TRUE(until([&] { return List().rowCount(row) == 3; })) << "a heading and two series";
+    List().setData(List().index(2, 0, row), Qt::Unchecked, Qt::CheckStateRole);
+    form->ShowTransferPopup(TransferKind::CheckedStudies);
+    auto* menu = form->findChild<QMenu*>("TransferPopup");
+    menu->hide();
+    EXPECT_EQ(menu->actions().value(0)->text(), "3 studies, 2 patients");
+    EXPECT_TRUE(menu->actions().value(1)->text().endsWith(", 1 of 2 series"))
+        << menu->actions().value(1)->text().toStdString();
+    EXPECT_TRUE(menu->actions().value(2)->isSeparator());
 }
 
 TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {
