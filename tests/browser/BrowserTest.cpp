@@ -29,6 +29,7 @@
 #include "browser/StudyModification.h"
 #include "browser/TransferMenu.h"
 #include "browser/calls/OutsideCalls.h"
+#include "browser/dialogs/DiscWindow.h"
 #include "browser/dialogs/ImportWindow.h"
 #include "browser/dialogs/KeptReports.h"
 #include "browser/dialogs/MailWindows.h"
@@ -58,6 +59,7 @@
 #include "exchange/Pseudonyms.h"
 #include "exchange/ScrambledFiles.h"
 #include "exchange/ZipArchive.h"
+#include "exchange/disc/BurnCDForm.h"
 #include "exchange/hosts.h"
 #include "exchange/mail/MailRun.h"
 #include "imageview/ReadingData.h"
@@ -547,6 +549,34 @@ TEST_F(Browser, TheSendMenuBeginsWithWhatGoes) {
     EXPECT_TRUE(menu->actions().value(1)->text().endsWith(", 1 of 2 series"))
         << menu->actions().value(1)->text().toStdString();
     EXPECT_TRUE(menu->actions().value(2)->isSeparator());
+}
+
+// Otherwise the disc of the next patient would hold them, too.
+TEST_F(Browser, ACompleteDiscUnticksItsStudies) {
+    ProvideDiscs(*form);
+    Import("Holm^Ida", "1");
+    Import("Berg^Maja", "2");
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    List().sort(colPatientName, Qt::AscendingOrder);
+    List().TickOnlyRow(List().index(1, 0));
+    form->Commands()->Refresh();
+    form->Commands()->Find("btnBurn")->trigger();
+    QPointer<TBurnCDForm> window = form->findChild<TBurnCDForm*>();
+    ASSERT_TRUE(until([&] { return window->isVisible(); }));
+    window->findChild<QCheckBox*>("CheckBox1")->setChecked(false);
+    window->findChild<QLineEdit*>("edProjectDirectory")->setText(installation.path("discs"));
+    PreparedAnswers answers;
+    answers.Use([](QDialog& dialog) {
+        dialog.findChild<QLineEdit*>()->setText("Ida");
+        return int(QDialog::Accepted);
+    });
+    window->findChild<QPushButton*>("btnProject")->click();
+    List().ToggleTick(List().index(0, 0));
+    ASSERT_TRUE(until([&] { return !window; })) << answers.Asked().join('\n').toStdString();
+    EXPECT_TRUE(QFile::exists(installation.path("discs/Ida/DICOMDIR")));
+    const TArrStudyInfo ticked = List().TickedStudies();
+    ASSERT_EQ(ticked.size(), 1);
+    EXPECT_EQ(ticked[0].PatientName, "Berg, Maja") << "ticked while the disc was made";
 }
 
 TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {

@@ -31,10 +31,12 @@ void ProvideDiscs(TStudyBrowserForm& browser) {
             (*form)->setAttribute(Qt::WA_DeleteOnClose);
         }
         if (!browser.Parts().local->MayBegin()) return;
-        browser.Parts().local->HandOn(ticked, [&browser, form](const TArrStudyInfo& studies) {
+        browser.Parts().local->HandOn(ticked, [&browser, form, ticked](const TArrStudyInfo& studies) {
             TBurnCDForm* window = *form;
             if (studies.isEmpty() || !window || window->isVisible()) return;
             window->NewBurnProject(studies);
+            QObject::connect(window, &TBurnCDForm::Completed, &browser,
+                             [&browser, ticked] { browser.UntickAndUpdateFlags(ticked); });
             window->show();
             window->CenterInRect(browser.GetAbsoluteClientRect());
         });

@@ -761,6 +761,7 @@ void TBurnCDForm::Tell(const QString& text, const QString& details) {
 }
 
 void TBurnCDForm::AskToClose() {
+    emit Completed();
     const QDateTime now = QDateTime::currentDateTime();
     const FormatSettings formats;
     const QString text = formats.DateToStr(now.date()) + ' ' + formats.TimeToStr(now.time()) + ' ' +

@@ -39,6 +39,9 @@ public:
     void UpdateLanguage() override;
     void done(int result) override;
 
+signals:
+    void Completed();  ///< the studies are on the disc, in the robot's hands or in their folder
+
 protected:
     void showEvent(QShowEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
