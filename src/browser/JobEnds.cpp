@@ -14,6 +14,7 @@
 #include "database/ReportedStudy.h"
 #include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
+#include "picture/StudyCaption.h"
 #include "ui/MessageDialog.h"
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
@@ -141,10 +142,11 @@ void JobEnds::ReportPriors() {
 void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
     if (job.AbortAssociation() || job.OwnerReports) return;
     if (job.Success()) {
-        const QStringList arrived = job.ListedFiles.isEmpty()
-                                        ? QStringList()
-                                        : ArrivedMeanwhile(job.StudyInfoArray(), job.ListedFiles);
-        if (!arrived.isEmpty()) Warn(ArrivedMeanwhileText(), arrived.join('\n'));
+        constexpr qsizetype most = 50;  // each has a list of files
+        for (const TStudyInfo& study : job.StudyInfoArray())
+            if (const Sent sent{study, job.ListedFiles}; !sent.files.isEmpty() && !TellArrived(sent))
+                m_sent << sent;
+        m_sent.remove(0, qMax<qsizetype>(0, m_sent.size() - most));
         return;
     }
     const QString patients = JobPatients(job), images = ImagesText(job.ImagesDone(), job.ImagesExpected());
@@ -154,7 +156,24 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
     Warn(BrowserText(BrowserMessage::SendingFailed, {JobNode(job)}), (details << FailuresOf(job)).join('\n'));
 }
 
-void JobEnds::Warn(const QString& text, const QString& details) {
+void JobEnds::ImagesReceived(const QString& studyUid) {
+    m_sent.removeIf(
+        [&](const Sent& sent) { return sent.study.StudyInstanceUID == studyUid && TellArrived(sent); });
+}
+
+// Warns when the database has images of a sent study that did not go along. Gives no number, since a device
+// can still be sending.
+bool JobEnds::TellArrived(const Sent& sent) {
+    if (ArrivedMeanwhile({sent.study}, sent.files).isEmpty()) return false;
+    if (!m_arrivedMessage) m_arrived.clear();
+    m_arrived << GetStudyTabCaption(sent.study);
+    m_arrived.removeDuplicates();
+    delete m_arrivedMessage;
+    m_arrivedMessage = Warn(ArrivedMeanwhileText(), m_arrived.join('\n'));
+    return true;
+}
+
+QDialog* JobEnds::Warn(const QString& text, const QString& details) {
     // The open log window can lie above all others. Then the message must do so, too.
     const bool topMost = LogWindowForm && LogWindowForm->isVisible();
     QWidget* above = QApplication::activeWindow();
@@ -165,4 +184,5 @@ void JobEnds::Warn(const QString& text, const QString& details) {
     message->setAttribute(Qt::WA_ShowWithoutActivating);  // the user may be typing
     message->setModal(false);
     message->show();
+    return message;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QObject>
+#include <QDialog>
+#include <QPointer>
 #include <functional>
 
 #include "browser/BrowserParts.h"
@@ -12,6 +13,10 @@ class JobEnds : public QObject {
     Q_OBJECT
 public:
     JobEnds(const BrowserParts& parts, QObject* parent = nullptr);
+
+    /// Call when the storage server has received images of this study. When it was sent on before, the user
+    /// is told once that they did not go along.
+    void ImagesReceived(const QString& studyUid);
 
 signals:
     void StudiesArrived(const QStringList& studyUids);
@@ -25,8 +30,17 @@ private:
     void Tell(const TDCMNetThrdClass& job);
     void ReportMissing(const TDCMNetThrdClass& job);
     void ReportPriors();
-    void Warn(const QString& text, const QString& details);
+    /// A study that was sent, with the files that the database had then.
+    struct Sent {
+        TStudyInfo study;
+        QStringList files;
+    };
+    bool TellArrived(const Sent& sent);
+    QDialog* Warn(const QString& text, const QString& details);
 
     const BrowserParts& m_parts;
     QStringList m_missingPriors;
+    QList<Sent> m_sent;
+    QPointer<QDialog> m_arrivedMessage;
+    QStringList m_arrived;  ///< the studies that m_arrivedMessage names
 };

@@ -445,6 +445,7 @@ void TStudyBrowserForm::SetViewer(TViewerForm* viewer, IRisNotifier* ris) {
     m_jobEnds = new JobEnds(m_parts, this);
     connect(m_jobEnds, &JobEnds::StudiesArrived, this, &TStudyBrowserForm::StudiesChanged);
     connect(m_jobEnds, &JobEnds::Told, this, &TStudyBrowserForm::ShowStatus);
+    connect(m_watch, &DatabaseWatch::ImagesReceived, m_jobEnds, &JobEnds::ImagesReceived);
     if (viewer) viewer->SetHosts(this, ris);
 }
 

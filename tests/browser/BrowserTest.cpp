@@ -579,6 +579,57 @@ TEST_F(Browser, ACompleteDiscUnticksItsStudies) {
     EXPECT_EQ(ticked[0].PatientName, "Berg, Maja") << "ticked while the disc was made";
 }
 
+// A scanner can pause after the study was sent on.
+TEST_F(Browser, WhoHasSentAStudyLearnsOnceThatMoreOfItArrives) {
+    const FreePort port;
+    const PeerProgram target("storescp", {"--fork", "PORT"}, installation.path("target"), port);
+    AddNode("Colleague", port);
+    QStringList rest;
+    Phantom phantom(Phantom::CT);
+    for (const char* name : {"Holm^Ida", "Berg^Maja"}) {
+        phantom = Phantom(Phantom::CT);
+        phantom.patientName = phantom.patientId = name;
+        phantom.slices = 3;
+        rest << phantom.write(installation.path(name));
+        ASSERT_FALSE(ImportFileToDatabase(rest.takeLast(), false).isEmpty());
+    }
+    ASSERT_TRUE(until([&] { return List().Count() == 2; }));
+    SendAll();
+    ASSERT_TRUE(until([&] { return List().TickedCount() == 0; }));
+    ASSERT_TRUE(until([] { return TDcmNetThreadHandler::Instance().Count() == 0; }));
+
+    const auto warnings = [] {
+        QStringList texts;
+        for (const QWidget* window : QApplication::topLevelWidgets())
+            if (window->isVisible() && window->objectName() == "MessageDialog")
+                for (const QLabel* label : window->findChildren<QLabel*>()) texts << label->text();
+        return texts.join('\n');
+    };
+    const auto receive = [this](const QString& file) {
+        const ImageBox::Uids uids = Archive::Instance().Box().uidsOf(ImportFileToDatabase(file, false));
+        bool isNoticed = false;
+        auto* watch = form->findChild<DatabaseWatch*>();
+        const QObject once;
+        QObject::connect(watch, &DatabaseWatch::ImagesReceived, &once, [&] { isNoticed = true; });
+        watch->StudyRegistered(QString(R"({"study_iuid":"%1","series_iuid":"%2","sop_iuid":"%3"})")
+                                   .arg(uids.study, uids.series, uids.sop));
+        return until([&] { return isNoticed; });
+    };
+    AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "", ""});
+    QTest::qWait(500);
+    EXPECT_EQ(warnings(), "") << "one's own report";
+    ASSERT_TRUE(receive(rest[0]));
+    EXPECT_TRUE(warnings().contains("More images have arrived")) << warnings().toStdString();
+    EXPECT_TRUE(warnings().contains("Holm, Ida"));
+    EXPECT_FALSE(warnings().contains("Berg, Maja"));
+    ASSERT_TRUE(receive(rest[2]));
+    EXPECT_TRUE(warnings().contains("Holm, Ida") && warnings().contains("Berg, Maja"));
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->objectName() == "MessageDialog") delete window;
+    ASSERT_TRUE(receive(rest[1]));
+    EXPECT_EQ(warnings(), "");
+}
+
 TEST_F(Browser, AsksBeforeAReportThatCanStillChangeIsSent) {
     AddNode("Main", FreePort());
     Phantom phantom(Phantom::CT);
