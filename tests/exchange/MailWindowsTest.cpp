@@ -207,6 +207,50 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
     }
 }
 
+// Otherwise somebody deletes the highlighted mail unread, since the letter below it looked unimportant.
+TEST_F(MailWindows, TheLetterIsThatOfTheHighlightedMail) {
+    for (const char* name : {"Appointment", "Offer", "Request"})
+        peer.put(QByteArray("Subject: ") + name + "\r\n\r\nText of " + name + "\r\n");
+    Receiver browser;
+    receive = std::make_unique<TEMailInterface>();
+    receive->SetHost(&browser);
+    receive->show();
+    auto* list = receive->findChild<QTreeView*>("lvHeaders");
+    const auto letter = [this] { return receive->findChild<MailText*>()->toPlainText().trimmed(); };
+    const auto click = [list](int row) {
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {},
+                          list->visualRect(list->model()->index(row, 0)).center());
+    };
+    const auto run = [this](const char* command) {
+        receive->Commands()->Find(command)->trigger();
+        return
+            [this] { return until([this] { return receive->Commands()->Find("CheckMail")->isEnabled(); }); };
+    };
+    ASSERT_TRUE(run("CheckMail")());
+    click(1);
+    ASSERT_TRUE(run("Retrieve")());
+    EXPECT_EQ(letter(), "Text of Offer");
+    click(2);
+    EXPECT_EQ(letter(), "");
+
+    const auto isFetched = run("Retrieve");
+    click(0);
+    ASSERT_TRUE(isFetched());
+    EXPECT_EQ(letter(), "Text of Request");
+    EXPECT_EQ(list->selectionModel()->selectedRows(), QModelIndexList{list->model()->index(2, 0)});
+
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Yes);
+    ASSERT_TRUE(run("Delete")());
+    EXPECT_EQ(peer.mails().size(), 2);
+    EXPECT_EQ(letter(), "");
+    click(0);
+    ASSERT_TRUE(run("Retrieve")());
+    EXPECT_EQ(letter(), "Text of Appointment");
+    ASSERT_TRUE(run("CheckMail")());
+    EXPECT_EQ(letter(), "");
+}
+
 // With each of these pages Qt itself would be busy for minutes, or forever.
 TEST(MailText, NoMailHoldsUpTheWindow) {
     const TestInstallation installation;

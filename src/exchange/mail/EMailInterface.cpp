@@ -81,6 +81,11 @@ TEMailInterface::TEMailInterface(QWidget* AOwner)
     });
     connect(lvHeaders->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this] { Commands()->Refresh(); });
+    connect(lvHeaders->selectionModel(), &QItemSelectionModel::currentRowChanged, this,
+            [this](const QModelIndex& row) {
+                if (!m_isBusy && !IsShown(row.row())) ClearMessageDisplay();
+            });
+    connect(m_mails, &MailList::modelReset, this, &TEMailInterface::ClearMessageDisplay);
     AddCommands();
 
     html = new MailText;
@@ -283,7 +288,6 @@ void TEMailInterface::showEvent(QShowEvent* event) {
         m_work = new MailboxWork(this);
         Connect(m_work);
         m_mails->Clear();
-        ClearMessageDisplay();
         ShowStatus(TNyLocalize::Localize("MailNoneSelected", "No message selected"));
         StatusBarHeader->clear();
         pnlServerName->setText(GetInfo()->GetMailSettings()->POP3.ServerName);
@@ -329,6 +333,7 @@ void TEMailInterface::Connect(MailboxWork* work) {
 
 void TEMailInterface::SetBusy(bool busy) {
     m_isBusy = busy;
+    if (!busy) HighlightShownMail();
     m_showStudies->setEnabled(!busy);
     Commands()->Refresh();
     const QString hint = busy ? QString()
@@ -365,6 +370,23 @@ void TEMailInterface::ClearMessageDisplay() {
     ShowMail({});
     m_received.clear();
     ShowStrip(Strip::None);
+}
+
+// Whether the letter below the list is that of this row.
+bool TEMailInterface::IsShown(int row) const {
+    return row >= 0 && !m_received.isEmpty() &&
+           std::any_of(m_retrieving.begin(), m_retrieving.end(),
+                       [&](const MailboxEntry& mail) { return mail.key == m_mails->At(row).key; });
+}
+
+// Leads back whoever has chosen another mail while the window was busy.
+void TEMailInterface::HighlightShownMail() {
+    for (int row = 0; row < m_mails->rowCount(); ++row) {
+        if (!IsShown(row)) continue;
+        lvHeaders->selectionModel()->setCurrentIndex(
+            m_mails->index(row, 0), QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+        return SelectMailParts();
+    }
 }
 
 void TEMailInterface::ShowMail(const ReceivedMail& mail) {
@@ -447,10 +469,10 @@ void TEMailInterface::RetrieveExecute() {
 }
 
 void TEMailInterface::MailsRetrieved(const MailResult& result, const QList<ReceivedMail>& mails) {
+    if (result) m_received = mails;
     SetBusy(false);
     ShowStrip(Strip::None);
     if (!result) return ShowFailure(result);
-    m_received = mails;
     ShowMail(mails.first());
     ShowStatus(FillPlaceholders(Messages[ConnectedTo], {mailbox().Title()}));
     const bool hasFiles = std::any_of(mails.begin(), mails.end(),

@@ -67,6 +67,8 @@ private:
     QList<int> SelectedRows() const;
     void ShowMail(const ReceivedMail& mail);
     void ClearMessageDisplay();
+    bool IsShown(int row) const;
+    void HighlightShownMail();
     void ShowStrip(Strip strip);
     void ShowStatus(const QString& text);
     void ShowFailure(const MailResult& result);
