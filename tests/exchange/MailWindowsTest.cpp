@@ -176,10 +176,10 @@ TEST_F(MailWindows, AStudyLeavesInPartsAndComesBack) {
             dialog.findChild<QLineEdit*>("edPassword")->setText(password);
             return int(QDialog::Accepted);
         });
-    answers.Press(QMessageBox::Yes);
     import->click();
     ASSERT_TRUE(until([&] { return browser.isKeeping; })) << "asked to keep them first";
     EXPECT_TRUE(receive->isVisible());
+    EXPECT_FALSE(answers.Asked().contains("Delete message from server?")) << "not all were kept";
     EXPECT_EQ(peer.mails().size(), 4) << "the only copy";
 
     answers.Use([](QDialog& dialog) {

@@ -580,10 +580,26 @@ void TEMailInterface::Imported(const ReceivedArchives& result) {
     m_host->ScanReceivedFiles(
         m_folder, [self = QPointer<TEMailInterface>(this), nothing, others = result.others](bool found) {
             if (!self || !self->m_work) return;
+            if (found) return self->KeepStudies(others);
             self->SetBusy(false);
-            if (!found) return self->ShowStatus(nothing);
-            self->AskForDeletion(others);
+            self->ShowStatus(nothing);
         });
+}
+
+// Received files are deleted with the next mail, and the mail perhaps with the next clean-up of the mailbox.
+// So the studies are copied into the database whatever the user answers then.
+void TEMailInterface::KeepStudies(const QStringList& others) {
+    ShowStatus(TNyLocalize::Localize("MailKeeping", "The studies are copied into the database..."));
+    m_host->KeepReceivedStudies([self = QPointer<TEMailInterface>(this), others](bool areKept) {
+        if (!self || !self->m_work) return;
+        self->SetBusy(false);
+        self->ShowStatus(areKept ? QString()
+                                 : TNyLocalize::Localize(
+                                       "MailNotKept",
+                                       "Not all studies could be copied into the database. They are in the "
+                                       "list behind this window."));
+        if (areKept) self->AskForDeletion(others);
+    });
 }
 
 void TEMailInterface::AskForDeletion(const QStringList& others) {
@@ -596,20 +612,7 @@ void TEMailInterface::AskForDeletion(const QStringList& others) {
                                             .buttons = QMessageBox::Yes | QMessageBox::No,
                                             .defaultButton = QMessageBox::No}) == QMessageBox::Yes;
     if (!deletes) return accept();
-    // Received files are deleted with the next mail. So the studies are copied before their mail is deleted.
     SetBusy(true);
-    ShowStatus(TNyLocalize::Localize("MailKeeping", "The studies are copied into the database..."));
-    m_host->KeepReceivedStudies([self = QPointer<TEMailInterface>(this)](bool kept) {
-        if (self && self->m_work) self->DeleteRetrieved(kept);
-    });
-}
-
-void TEMailInterface::DeleteRetrieved(bool areKept) {
-    if (!areKept) {
-        SetBusy(false);
-        return ShowStatus(TNyLocalize::Localize(
-            "MailNotKept", "Not all studies are in the database, so the message stays on the server."));
-    }
     m_closesAfterDeletion = true;
     QStringList keys;
     for (const MailboxEntry& mail : std::as_const(m_retrieving)) keys << mail.key;

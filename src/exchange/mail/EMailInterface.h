@@ -58,8 +58,8 @@ private:
     void SetupExecute();
     void ImportButtonClick();
     void Imported(const ReceivedArchives& result);
-    void AskForDeletion(const QStringList& others);  ///< `others`: attachments that are no studies
-    void DeleteRetrieved(bool areKept);
+    void KeepStudies(const QStringList& others);  ///< `others`: attachments that are no studies
+    void AskForDeletion(const QStringList& others);
     QString AskZipPassword(bool again);
 
     void SelectMailParts();
