@@ -372,12 +372,18 @@ TEST_F(MailWindows, ImagesThatWereGivenToAnotherPatientDoNotLeaveAsTheFormersOne
     EXPECT_TRUE(peer.mails().isEmpty());
 }
 
-TEST_F(MailWindows, TheMailProgramGetsNoEmptyTexts) {
-    const QString program = installation.path("xdg-email");
-    WriteFile(program, QByteArray("#!/bin/sh\nfor text; do [ -n \"$text\" ] || exit 1; done\n"));
-    ASSERT_TRUE(QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner));
+TEST_F(MailWindows, TheMailProgramIsThereAndGetsNoEmptyTexts) {
+    const QString desktop = installation.path("desktop/");
+    const auto put = [&](const QString& program, const QByteArray& script) {
+        QFile::remove(desktop + program);
+        WriteFile(desktop + program, "#!/bin/sh\n" + script);
+        EXPECT_TRUE(QFile::setPermissions(desktop + program, QFile::ReadOwner | QFile::ExeOwner));
+    };
+    ASSERT_TRUE(QDir().mkpath(desktop));
+    put("xdg-email", "for text; do [ -n \"$text\" ] || exit 1; done\n");
+    put("xdg-mime", "");
     const QByteArray path = qgetenv("PATH");
-    qputenv("PATH", QFile::encodeName(QFileInfo(program).path()) + ':' + path);
+    qputenv("PATH", QFile::encodeName(desktop) + ':' + path);
     Info().GetMailSettings()->UseInternalMailClient = false;
     Write(Import(1));
     send->findChild<QLineEdit*>("Edit1")->clear();
@@ -386,8 +392,14 @@ TEST_F(MailWindows, TheMailProgramGetsNoEmptyTexts) {
     QTest::keyClick(send.get(), Qt::Key_Escape);
     ASSERT_TRUE(send->isVisible()) << "a key throws no letter away";
     send->findChild<QPushButton*>("Button1")->click();
-    EXPECT_TRUE(until([&] { return !send->isVisible() || !answers.Asked().isEmpty(); }));
-    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Details().join('\n').toStdString();
+    EXPECT_TRUE(until([&] { return !answers.Asked().isEmpty(); }));
+    EXPECT_TRUE(answers.Details().value(0).startsWith("No e-mail program")) << "a browser sends nothing";
+    EXPECT_TRUE(send->isVisible());
+
+    put("xdg-mime", "echo mail.desktop\n");
+    send->findChild<QPushButton*>("Button1")->click();
+    EXPECT_TRUE(until([&] { return !send->isVisible() || answers.Asked().size() > 1; }));
+    EXPECT_EQ(answers.Asked().size(), 1) << answers.Details().join('\n').toStdString();
     qputenv("PATH", path);
 }
 

@@ -78,9 +78,18 @@ QString noMailProgram() {
                                  "without one.");
 }
 
+// Without a mail program xdg-email opens a browser and reports success.
+bool hasMailProgram() {
+    QProcess query;
+    query.start("xdg-mime", {"query", "default", "x-scheme-handler/mailto"});
+    query.waitForFinished();
+    return !query.readAllStandardOutput().trimmed().isEmpty();
+}
+
 // The mail program reads the files at a time of its own, so they are not deleted.
 MailResult handToMailProgram(const MailRun::Order& order, const QList<QStringList>& mails,
                              const std::function<bool(int percent)>& progress) {
+    if (!hasMailProgram()) return {MailResult::Refused, {}, noMailProgram()};
     MailPart part{0, int(mails.size()), NewMailId()};
     for (const QStringList& files : mails) {
         ++part.number;
