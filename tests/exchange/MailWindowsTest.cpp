@@ -25,6 +25,7 @@
 #include "exchange/mail/MailList.h"
 #include "exchange/mail/MailMessage.h"
 #include "exchange/mail/MailRun.h"
+#include "exchange/mail/MailServerDialog.h"
 #include "exchange/mail/MailText.h"
 #include "exchange/mail/SendMailForm.h"
 #include "platform/Installation.h"
@@ -249,6 +250,18 @@ TEST_F(MailWindows, TheLetterIsThatOfTheHighlightedMail) {
     EXPECT_EQ(letter(), "Text of Appointment");
     ASSERT_TRUE(run("CheckMail")());
     EXPECT_EQ(letter(), "");
+}
+
+TEST_F(MailWindows, AMissingAddressIsTypedIntoItsField) {
+    TMailServerDialog dialog;
+    dialog.SelectOwnAddress();
+    dialog.show();
+    ASSERT_TRUE(until([&] { return dialog.focusWidget() != nullptr; }));
+    QTest::keyClicks(dialog.focusWidget(), "ward@north.example");
+    dialog.findChild<QPushButton*>("Button1")->click();
+    const TPOP3Settings& settings = Info().GetMailSettings()->POP3;
+    EXPECT_EQ(settings.EMail, "ward@north.example");
+    EXPECT_EQ(settings.ServerName, peer.pop3().host);
 }
 
 // With each of these pages Qt itself would be busy for minutes, or forever.

@@ -5,7 +5,6 @@
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QShowEvent>
 #include <QTabWidget>
 
 #include "core/Config.h"
@@ -50,6 +49,7 @@ TMailServerDialog::TMailServerDialog(QWidget* AOwner) : TNyCustomForm(AOwner), m
     LayOutDialog(this, m_pages, buttons);
     resize(440, sizeHint().height());
     UpdateLanguage();
+    LoadSettings();
 }
 
 QWidget* TMailServerDialog::MakePop3Page() {
@@ -101,6 +101,7 @@ QWidget* TMailServerDialog::MakeSmtpPage() {
 
 void TMailServerDialog::SelectPOP3Settings() {
     m_pages->setCurrentIndex(0);
+    edPOPServer->setFocus();
 }
 
 void TMailServerDialog::SelectOwnAddress() {
@@ -111,14 +112,7 @@ void TMailServerDialog::SelectOwnAddress() {
 
 void TMailServerDialog::SelectSMTPSettings() {
     m_pages->setCurrentIndex(1);
-}
-
-void TMailServerDialog::showEvent(QShowEvent* event) {
-    if (!event->spontaneous()) {
-        LoadSettings();
-        (m_pages->currentIndex() == 0 ? edPOPServer : edSMTPServer)->setFocus();
-    }
-    TNyCustomForm::showEvent(event);
+    edSMTPServer->setFocus();
 }
 
 void TMailServerDialog::LoadSettings() {

@@ -18,9 +18,6 @@ public:
     void SelectOwnAddress();  ///< with the focus in the field of the user's address
     void SelectSMTPSettings();
 
-protected:
-    void showEvent(QShowEvent* event) override;
-
 private:
     QWidget* MakePop3Page();
     QWidget* MakeSmtpPage();
