@@ -352,8 +352,9 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     EXPECT_TRUE(press({QMessageBox::No}).value(0).startsWith("WARNING: The email encryption"));
     EXPECT_TRUE(peer.mails().isEmpty());
 
-    // A ZIP password encrypts the mail, too, so the warning does not come.
+    // A ZIP password encrypts the mail, too, so the warning does not come, whatever names the images have.
     settings.UseZIPPassword = true;
+    settings.UseAnonymization = false;
     QFile::remove(stored[0]);
     EXPECT_EQ(press({QMessageBox::No}),
               QStringList("Not everything can be sent. Do you want to send the rest?"));
@@ -363,6 +364,7 @@ TEST_F(MailWindows, NothingLeavesLessCompleteOrProtectedThanTheUserKnows) {
     EXPECT_EQ(peer.mails().size(), 1);
 
     // The damaged file cannot take pseudonyms.
+    settings.UseAnonymization = true;
     QFile damaged(stored[1]);
     ASSERT_TRUE(damaged.open(QIODevice::WriteOnly) && damaged.write("Phantom^Anna") > 0);
     damaged.close();

@@ -256,12 +256,6 @@ void TSendMailForm::done(int result) {
 
 // --------------------------------------------------------------------------------- what will be sent how
 
-bool TSendMailForm::IsProtectedExport() const {
-    const TMailSettings& settings = *GetInfo()->GetMailSettings();
-    const bool isDicom = settings.ExportType == 0;
-    return isEncrypted(settings) && (settings.UseAnonymization || !isDicom);
-}
-
 void TSendMailForm::UpdateAttachmentInfo() {
     const TMailSettings& settings = *GetInfo()->GetMailSettings();
     const bool isDicom = settings.ExportType == 0;
@@ -336,8 +330,9 @@ bool TSendMailForm::CheckSender() {
 }
 
 bool TSendMailForm::ConfirmUnprotected() {
-    if (IsProtectedExport()) return true;
-    const bool isDicom = GetInfo()->GetMailSettings()->ExportType == 0;
+    const TMailSettings& settings = *GetInfo()->GetMailSettings();
+    if (isEncrypted(settings)) return true;
+    const bool isDicom = settings.ExportType == 0;
     return ShowMessage(this, {.text = Messages[isDicom ? Unprotected : UnprotectedPictures],
                               .type = QMessageBox::Warning,
                               .buttons = QMessageBox::Yes | QMessageBox::No,

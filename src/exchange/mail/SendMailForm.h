@@ -43,7 +43,6 @@ private:
     bool CheckRecipients();
     bool CheckSender();
     bool ConfirmUnprotected();
-    bool IsProtectedExport() const;
 
     void SendButtonClick();
     void MailOptionsClick();
