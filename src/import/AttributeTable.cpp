@@ -69,30 +69,14 @@ private:
     const QRegularExpression m_all;
 };
 
-// The view selects the whole text of a value that it opens, so that typing replaces it. A name is corrected
-// from its end.
-class NameField : public QLineEdit {
-public:
-    using QLineEdit::QLineEdit;
-
-protected:
-    void focusInEvent(QFocusEvent* event) override {
-        QLineEdit::focusInEvent(event);
-        // After a menu or a look into another window the selection stays.
-        if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
-            end(false);
-    }
-};
-
 class AttributeDelegate : public QStyledItemDelegate {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&,
                           const QModelIndex& index) const override {
-        const auto kind = AttributeRule(index.data(Qt::UserRole).toInt());
-        const Rule rule = ruleOf(kind);
-        auto* edit = kind == AttributeRule::PersonName ? new NameField(parent) : new QLineEdit(parent);
+        const Rule rule = ruleOf(AttributeRule(index.data(Qt::UserRole).toInt()));
+        auto* edit = new QLineEdit(parent);
         edit->setFrame(false);
         edit->setAccessibleName(index.siblingAtColumn(0).data().toString());
         // The limit counts for typed texts. A longer stored text is not cut.

@@ -209,7 +209,7 @@ TEST_F(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
             ->Value(tag)
             .toStdString();
     };
-    type("-Maria", Qt::Key_Tab);  // corrects the name
+    type("Phantom^Anna-Maria", Qt::Key_Tab);  // replaces the name
     type("4711", Qt::Key_Return);
     {  // a number is copied from another window
         QWidget other;
