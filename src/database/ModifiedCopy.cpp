@@ -25,6 +25,21 @@ bool isUidLetter(QChar letter) {
     return letter.isDigit() || letter == '.';
 }
 
+// Gives the side to the elements that name it for the image or its frames.
+void putSide(const TdcmHdrObj& object, IDcmDataset& dataset, const QString& side) {
+    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
+        const TTagArray tag = entry.Tag();
+        if (tag == Tag::ImageLaterality || tag == Tag::FrameLaterality) SetTagString(dataset, tag, side);
+        if (tag != Tag::SharedFunctionalGroupsSequence && tag != Tag::PerFrameFunctionalGroupsSequence &&
+            tag != Tag::FrameAnatomySequence)
+            continue;
+        for (int number = 1; entry.sequence && number <= entry.sequence->ItemsCount(); ++number)
+            if (IDcmDataset* item = nullptr;
+                dataset.FindOrCreateSequenceItem(tag.Group, tag.Element, item, number - 1))
+                putSide(*entry.sequence->GetSequenceItem(number), *DatasetPtr(item), side);
+    }
+}
+
 // Adds the series that the sequences of an object name.
 void addSeries(const TdcmHdrObj& object, QSet<QString>& series) {
     for (const TdcmHdrObj::Entry& entry : object.Entries()) {
@@ -72,7 +87,10 @@ void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) cons
     else if (Compare(after, before) == PatientMatch::Another)
         Anonymizer::ForgetPatient(header, dataset);
     ConvertTexts(dataset);
-    for (const ModifiedElement& element : m_order.elements) PutElement(dataset, element);
+    for (const ModifiedElement& element : m_order.elements) {
+        PutElement(dataset, element);
+        if (element.tag == Tag::Laterality) putSide(header, dataset, element.text);
+    }
     ReplaceUids(header, dataset, true);
 }
 

@@ -58,7 +58,7 @@ Elements elementsOf(const TImportThumb& item) {
     add(Tag::ImageComments, values.Description);
     add(Tag::BodyPartExamined, values.BodyPart);
     add(Tag::ViewPosition, values.ViewPosition);
-    add(Tag::Laterality, values.Laterality);
+    for (const TTagArray tag : {Tag::Laterality, Tag::ImageLaterality}) add(tag, values.Laterality);
     if (!item.staged.isFilm) add(Tag::SOPClassUID, secondaryCapture);
     const QString orientation = QString(values.Left ? "L" : "R") + '\\' + (values.Head ? 'F' : 'H');
     elements << std::pair(Tag::PatientOrientation, item.hasMarkers ? orientation : QString());

@@ -19,6 +19,7 @@
 #include "import/AttributeTable.h"
 #include "network/forms/WorklistBrowserForm.h"
 #include "ui/DialogParts.h"
+#include "picture/layers/CornerTextTemplate.h"
 #include "ui/Icons.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -71,10 +72,16 @@ QString firstFile(const QString& study, const QString& series) {
                             : Archive::Instance().Box().imageFile(study, series, images.first().SopInstUID);
 }
 
-// Shows the values of a header: dates in the local form, all others as the file has them.
+// The side as pictures show it.
+QString sideOf(const TdcmHdrObj& header) {
+    return GetTagText("0020,0060", header, 1);
+}
+
+// Shows the values of a header: the side as pictures show it, dates in the local form, all others as the file
+// has them.
 void load(AttributeModel& values, const TdcmHdrObj& header, bool asStored) {
     for (const Attribute& row : QList<Attribute>(values.Rows())) {
-        const QString text = header.ReadTagValue(row.tag);
+        const QString text = row.tag == Tag::Laterality ? sideOf(header) : header.ReadTagValue(row.tag);
         const QString shown = row.rule == Rule::Date ? FormatDicomDate(text) : text;
         asStored ? values.SetStored(row.tag, shown) : values.SetValue(row.tag, shown);
     }
@@ -102,12 +109,18 @@ PatientIdentity patientOf(const QList<Attribute>& rows, QString Attribute::*text
     return patient;
 }
 
-// Each patient that the files name, once.
-QStringList patientsIn(const QStringList& files) {
+// Each patient and each side that the files name, once.
+struct Named {
     QStringList patients;
     for (const QString& file : files) {
+    QSet<QString> sides;
+};
+Named namedIn(const QStringList& files) {
+    Named named;
+    QStringList& patients = named.patients;
         const TdcmHdrObj header(file);
         QStringList values;
+        if (const QString side = sideOf(header); !side.isEmpty()) named.sides << side;
         for (const TTagArray tag : identity) values << header.ReadTagValue(tag);
         values[0] = PNToDisplayName(values[0]);
         values[2] = FormatDicomDate(values[2]);
@@ -115,7 +128,7 @@ QStringList patientsIn(const QStringList& files) {
         if (const QString patient = values.join(", "); header.IsValid() && !patients.contains(patient))
             patients << patient;
     }
-    return patients;
+    return named;
 }
 
 bool isDocument(const QString& sopClass) {
@@ -279,10 +292,13 @@ void TModifyDcmForm::LookForDifferences() {
              Archive::Instance().ImagesOf(FStudy.StudyInstanceUID, series.SerInstUID))
             files << image.ImgFilename;
     RunInBackground(
-        this, [files] { return patientsIn(files); },
+        this, [files] { return namedIn(files); },
         [this, look = ++m_looks](const auto& outcome) {
             if (look != m_looks) return;
-            m_patients = outcome.ValueOr();
+            const Named named = outcome.ValueOr();
+            m_patients = named.patients;
+            // One side for all images would be wrong for some of them.
+            if (named.sides.size() > 1) m_seriesValues->Remove(Tag::Laterality);
             ShowNote();
         });
 }

@@ -455,9 +455,9 @@ TEST_F(ImportFormTest, TheFirstPictureGetsWhatWasTypedBefore) {
     for (const TImageInfo& image : ImagesOf(Archive::Instance().Find(TStudyInfo()).first())) {
         const TdcmHdrObj object(image.ImgFilename);
         said << object.ReadTagValue(Tag::ImageComments) + ' ' + object.ReadTagValue(Tag::BodyPartExamined) +
-                    ' ' + object.ReadTagValue(Tag::Laterality);
+                    ' ' + object.ReadTagValue(Tag::Laterality) + object.ReadTagValue(Tag::ImageLaterality);
     }
-    EXPECT_EQ(said, QStringList({"scar KNEE L", "scar KNEE "})) << "a side belongs to one picture";
+    EXPECT_EQ(said, QStringList({"scar KNEE LL", "scar KNEE "})) << "a side belongs to one picture";
 }
 
 TEST_F(WatchedFolderTest, APhotographStaysUntilItIsStored) {

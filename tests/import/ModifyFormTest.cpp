@@ -19,6 +19,7 @@
 #include "import/AttributeTable.h"
 #include "import/ModifyDcmForm.h"
 #include "platform/Installation.h"
+#include "support/DcmtkTools.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 #include "ui/PreparedAnswers.h"
@@ -258,6 +259,30 @@ TEST_F(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
     EXPECT_EQ(stored.PatientID, "4711");
     EXPECT_EQ(stored.AccessionNumber, "B-2");
     EXPECT_EQ(stored.Modalities, "MR");
+}
+
+TEST_F(ModifyFormTest, ASeriesOfBothSidesHasNoneToCorrect) {
+    for (const char* second : {"L", "R"}) {
+        Phantom breasts(Phantom::Radiograph);
+        breasts.slices = 2;
+        const QStringList files = breasts.write(folder.path(second));
+        for (const QString& file : files) {
+            output("dcmodify",
+                   {"-nb", "-i", QString("(0020,0062)=") + (file == files[0] ? "L" : second), file});
+            ASSERT_NE(ImportFileToDatabase(file, false), "");
+        }
+        TModifyDcmForm form;
+        form.LoadStudy(*Archive::Instance().Row(breasts.studyUid));
+        form.LoadSeries(Archive::Instance().SeriesOf(breasts.studyUid));
+        Workers().waitForDone();
+        QCoreApplication::sendPostedEvents();  // the form learns what the images name
+        const auto& rows =
+            static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridSeries")->model())
+                ->Rows();
+        EXPECT_EQ(std::count_if(rows.begin(), rows.end(),
+                                [](const Attribute& row) { return row.tag == Tag::Laterality; }),
+                  second == std::string("L"));
+    }
 }
 
 TEST_F(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
