@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QProgressBar>
 #include <QVBoxLayout>
 
@@ -315,9 +316,9 @@ void TModifyDcmForm::ShowNote() {
         lines << TNyLocalize::Localize(
             "ModifyAnonymous",
             "All that names the patient, the institution and its people goes from "
-            "the images, too. What is written into the pictures stays. The "
-            "study itself is changed, not a copy: afterwards nobody can tell whose "
-            "it was.");
+            "the images, too. What is written into the pictures stays. Reports keep "
+            "physicians, places and dates in their text. The study itself is "
+            "changed, not a copy: afterwards nobody can tell whose it was.");
     m_note->setText(lines.join('\n'));
     m_note->setVisible(!lines.isEmpty());
     layout()->activate();
@@ -376,6 +377,12 @@ void TModifyDcmForm::showEvent(QShowEvent* event) {
     if (m_isWorking) return;  // GiveTo uses the window only to show the progress
     if (IsMerge()) return btnAccept->setFocus();
     ModifyGridStudy->Open(0);
+}
+
+// Enter leads on in the tables, but does not accept an anonymous study, whose name would be gone for good.
+void TModifyDcmForm::keyPressEvent(QKeyEvent* event) {
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!m_isAnonymous || !isEnter) TNyCustomForm::keyPressEvent(event);
 }
 
 void TModifyDcmForm::ShowConversion() {
@@ -494,14 +501,19 @@ void TModifyDcmForm::btnAnonymizeClick() {
         m_studyValues->SetValue(tag, GenerateAnonymousID());
     if (!m_studyValues->Value(Tag::OtherPatientIDs).isEmpty())
         m_studyValues->SetValue(Tag::OtherPatientIDs, GenerateAnonymousID());
-    for (const TTagArray tag : {Tag::PatientsBirthDate, Tag::StudyDate})
-        m_studyValues->SetValue(tag, AnonymizeBirthDate(m_studyValues->Value(tag)));
-    for (const TTagArray tag : {Tag::PatientsSize, Tag::PatientsWeight, Tag::StudyTime, Tag::InstitutionName})
-        m_studyValues->SetValue(tag, {});
-    for (const TTagArray tag : {Tag::ReferringPhysiciansName, Tag::NameOfPhysiciansReadingStudy})
-        if (!m_studyValues->Value(tag).isEmpty()) m_studyValues->SetValue(tag, GenerateAnonymousName());
+    for (AttributeModel* values : {m_studyValues, m_seriesValues}) {
+        for (const TTagArray tag : {Tag::PatientsBirthDate, Tag::StudyDate, Tag::SeriesDate})
+            values->SetValue(tag, AnonymizeBirthDate(values->Value(tag)));
+        for (const TTagArray tag :
+             {Tag::PatientsSize, Tag::PatientsWeight, Tag::StudyTime, Tag::InstitutionName})
+            values->SetValue(tag, {});
+        for (const TTagArray tag : {Tag::ReferringPhysiciansName, Tag::NameOfPhysiciansReadingStudy,
+                                    Tag::PerformingPhysiciansName, Tag::OperatorsName})
+            if (!values->Value(tag).isEmpty()) values->SetValue(tag, GenerateAnonymousName());
+    }
     m_isAnonymous = true;
     ShowNote();
+    ModifyGridStudy->Open(0);  // a pseudonym can be typed at once
 }
 
 void TModifyDcmForm::btnSplitClick() {

@@ -285,6 +285,25 @@ TEST_F(ModifyFormTest, ASeriesOfBothSidesHasNoneToCorrect) {
     }
 }
 
+TEST_F(ModifyFormTest, AnAnonymousStudyGetsTheTypedPseudonym) {
+    Phantom phantom(Phantom::CT);
+    phantom.slices = 1;
+    ASSERT_NE(ImportFileToDatabase(phantom.write(folder.path("source"))[0], false), "");
+    TModifyDcmForm form;
+    form.LoadStudy(*Archive::Instance().Row(phantom.studyUid));
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    QTest::mouseClick(form.findChild<QPushButton*>("btnAnonymize"), Qt::LeftButton);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(form.IsWorking()) << "the name would be gone for good";
+    QTest::keyClicks(QApplication::focusWidget(), "Subject-017");
+    for (int i = 0; i < 2; ++i) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(form.IsWorking());
+    form.findChild<QPushButton*>("btnAccept")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+    EXPECT_EQ(Archive::Instance().Row(phantom.studyUid)->PatientName, "Subject-017");
+}
+
 TEST_F(ModifyFormTest, ANewDescriptionLeavesThePatientWhomTheDeviceHasCorrected) {
     Phantom phantom(Phantom::CT);
     phantom.slices = 2;
