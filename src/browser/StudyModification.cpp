@@ -7,6 +7,7 @@
 #include "browser/LocalStudies.h"
 #include "browser/StudyBrowserForm.h"
 #include "browser/TransferMenu.h"
+#include "browser/studies/StudyTable.h"
 #include "browser/studies/StudyTableModel.h"
 #include "core/Config.h"
 #include "database/Archive.h"
@@ -60,14 +61,22 @@ bool StudyModification::HasFindingsSettled(const TArrStudyInfo& studies) const {
 }
 
 void StudyModification::Modify() {
-    const TArrStudyInfo studies = m_browser->Parts().list->TickedStudies();
+    const BrowserParts& parts = m_browser->Parts();
+    const TArrStudyInfo studies = parts.list->TickedStudies();
     if (studies.size() != 1 || !IsFree(studies, m_browser)) return;
-    m_browser->Parts().local->MakeWhole(studies, [this, studies](const TArrStudyInfo&) {
+    const StudyTableModel::Place place = parts.list->PlaceOf(parts.table->currentIndex());
+    const bool isSeriesChosen =
+        place.series >= 0 && place.study->StudyInstanceUID == studies.first().StudyInstanceUID;
+    parts.local->MakeWhole(studies, [this, studies, isSeriesChosen](const TArrStudyInfo&) {
         if (!IsFree(studies, m_browser) || !HasFindingsSettled(studies)) return;
         TModifyDcmForm form(m_browser);
         form.LoadStudy(studies.first());
-        if (const QList<TSeriesInfo> series = tickedSeries(studies.first()); !series.isEmpty())
-            form.LoadSeries(series);
+        QList<TSeriesInfo> series = tickedSeries(studies.first());
+        // The tick of an only series is that of its study.
+        if (const auto all = Archive::Instance().SeriesOf(studies.first().StudyInstanceUID);
+            isSeriesChosen && all.size() == 1)
+            series = all;
+        if (!series.isEmpty()) form.LoadSeries(series);
         Show(form, studies);
     });
 }

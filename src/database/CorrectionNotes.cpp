@@ -75,8 +75,10 @@ struct Entry {
             if (header.ReadTagValue(value.key()) != *value) return false;
         return true;
     }
-    // Adds a correction to the entry. `copy`: one of the corrected objects.
-    void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy) {
+    // Adds a correction to the entry. `copy`: one of the corrected objects. `series`: their former series, or
+    // none for the entry of all others.
+    void Update(const ModificationOrder& order, const QSet<QString>& names, const TdcmHdrObj& copy,
+                const QString& series = {}) {
         QSet<QString> gone = names;
         // When a study gets a former patient back, the one whom a correction had put in his place is not
         // noted, since the device may later correct the study to just that one. A study that gets another UID
@@ -85,7 +87,8 @@ struct Entry {
             gone -= {hashOf(order.studyUid, Tag::PatientName, ComparableName(values.value(Tag::PatientName))),
                      hashOf(order.studyUid, Tag::PatientID, values.value(Tag::PatientID))};
         known += gone;
-        for (const ModifiedElement& element : order.elements) values[element.tag];
+        for (const ModifiedElement& element : order.elements)
+            if (element.series.isEmpty() || element.series == series) values[element.tag];
         if (!order.characterSet.isEmpty()) values[Tag::SpecificCharacterSet];
         if (order.anonymizer) {
             isAnonymous = true;
@@ -382,8 +385,11 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
         const QString& series = copy.key();
         const TdcmHdrObj header(*copy);
         const bool isRenumbered = order.newUids.contains(series);
+        const bool hasOwnValues =
+            std::any_of(order.elements.begin(), order.elements.end(),
+                        [&](const ModifiedElement& element) { return element.series == series; });
         QStringList keys = note.KeysOf(series);
-        if ((!isWhole || isRenumbered) && !keys.contains(series)) {
+        if ((!isWhole || isRenumbered || hasOwnValues) && !keys.contains(series)) {
             note.entries[series] = note.entries.value({});
             keys << series;
         }
@@ -391,7 +397,7 @@ QList<Correction::Object> CorrectionNotes::WriteNotesAfter(const ModificationOrd
             Entry entry = note.entries.take(key);
             if (order.makeNewUids) continue;  // nobody sends objects with these UIDs again
             if (isRenumbered) entry.values[Tag::SeriesInstanceUID];
-            entry.Update(order, names[series], header);
+            entry.Update(order, names[series], header, series);
             target.entries[key] = entry;
         }
     }

@@ -88,6 +88,8 @@ void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) cons
         Anonymizer::ForgetPatient(header, dataset);
     ConvertTexts(dataset);
     for (const ModifiedElement& element : m_order.elements) {
+        if (!element.series.isEmpty() && element.series != header.ReadTagValue(Tag::SeriesInstanceUID))
+            continue;
         PutElement(dataset, element);
         if (element.tag == Tag::Laterality) putSide(header, dataset, element.text);
     }

@@ -16,6 +16,7 @@ class TdcmHdrObj;
 struct ModifiedElement {
     TTagArray tag;
     QString label, text;
+    QString series = {};  ///< the only series of the order that gets this value; empty: all of them
 };
 
 /// The changes to the objects of a study, or of some of its series.

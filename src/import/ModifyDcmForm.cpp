@@ -19,8 +19,8 @@
 #include "dicom/Uids.h"
 #include "import/AttributeTable.h"
 #include "network/forms/WorklistBrowserForm.h"
-#include "ui/DialogParts.h"
 #include "picture/layers/CornerTextTemplate.h"
+#include "ui/DialogParts.h"
 #include "ui/Icons.h"
 #include "ui/MessageDialog.h"
 #include "ui/language/Language.h"
@@ -113,15 +113,15 @@ PatientIdentity patientOf(const QList<Attribute>& rows, QString Attribute::*text
 // Each patient and each side that the files name, once.
 struct Named {
     QStringList patients;
-    for (const QString& file : files) {
     QSet<QString> sides;
 };
 Named namedIn(const QStringList& files) {
     Named named;
     QStringList& patients = named.patients;
+    for (const QString& file : files) {
         const TdcmHdrObj header(file);
-        QStringList values;
         if (const QString side = sideOf(header); !side.isEmpty()) named.sides << side;
+        QStringList values;
         for (const TTagArray tag : identity) values << header.ReadTagValue(tag);
         values[0] = PNToDisplayName(values[0]);
         values[2] = FormatDicomDate(values[2]);
@@ -666,9 +666,9 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
     ModificationOrder order;
     order.studyUid = FStudy.StudyInstanceUID;
     order.newStudyUid = m_studyValues->Value(Tag::StudyInstanceUID);
-    // An order without a list of series merges the whole study, also with series that the device has sent
+    // An order without a list of series is for the whole study, also for series that the device has sent
     // since.
-    if (!IsMerge() || !m_hasAllSeries)
+    if (!IsStudyLevel() && (!IsMerge() || !m_hasAllSeries))
         for (const TSeriesInfo& series : m_series) order.series << series.SerInstUID;
     const QList<Attribute>& shown = m_studyValues->Rows();
     const bool isForAnother = Compare(patientOf(shown, &Attribute::value),
@@ -683,16 +683,16 @@ ModificationOrder TModifyDcmForm::MakeOrder() const {
         return row.IsChanged() || (!row.value.isEmpty() && ((givesPatient && contains(identity, row.tag)) ||
                                                             (isForAnother && contains(ofPatient, row.tag))));
     };
-    const auto take = [&](const AttributeModel& values) {
+    const auto take = [&](const AttributeModel& values, const QString& series = {}) {
         for (const Attribute& row : values.Rows())
             if (row.rule != Rule::Uid && isWritten(row))
-                order.elements << ModifiedElement{row.tag, row.name, dicomText(row)};
+                order.elements << ModifiedElement{row.tag, row.name, dicomText(row), series};
     };
     take(*m_studyValues);
     if (m_series.size() == 1 && !IsMerge()) {
-        take(*m_seriesValues);
         const QString before = m_series.first().SerInstUID,
                       after = m_seriesValues->Value(Tag::SeriesInstanceUID);
+        take(*m_seriesValues, IsStudyLevel() ? before : QString());
         if (before != after) order.newUids[before] = after;
     }
     if (chkConversion->isChecked() && !IsMerge()) order.characterSet = FTargetCharSet;

@@ -17,7 +17,7 @@ class QPushButton;
 ///
 ///     TModifyDcmForm form(this);
 ///     form.LoadStudy(study);                 // the whole study
-///     form.LoadSeries(series);               // or only these series of it
+///     form.LoadSeries(series);               // or only these series of it; the only one is the study
 ///     form.SetTargetStudyForMerge(target);   // moves them into this study
 ///     if (form.ShowModal() == QDialog::Accepted) Show(form.ModifiedStudies());
 class TModifyDcmForm : public TNyCustomForm {
@@ -72,7 +72,9 @@ private:
     void Run(const ModificationOrder& order);
     void RunEnded(ModificationRun::Outcome outcome, const QString& text);
     void ShowWork(bool works);
-    bool IsStudyLevel() const { return m_series.isEmpty(); }
+    bool IsStudyLevel() const {
+        return m_series.isEmpty() || (m_series.size() == 1 && m_hasAllSeries && !IsMerge());
+    }
     bool IsMerge() const { return !FTargetStudyInstanceUID.isEmpty(); }
 
     TStudyInfo FStudy;

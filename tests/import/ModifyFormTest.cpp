@@ -251,14 +251,62 @@ TEST_F(ModifyFormTest, WhatIsTypedArrivesInTheNextValue) {
     EXPECT_EQ(value("ModifyGridSeries", Tag::Modality), "MR");
     EXPECT_TRUE(study->isAncestorOf(QApplication::focusWidget()));
 
-    PreparedAnswers answers;
-    answers.Press(QMessageBox::Yes);  // the series becomes a study of its own
+    const PreparedAnswers answers;
     press(Qt::Key_Return);
     ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
-    const TStudyInfo stored = *Archive::Instance().Row(form.ModifiedStudies().value(0));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << "an only series takes its study along";
+    const TStudyInfo stored = *Archive::Instance().Row(phantom.studyUid);
     EXPECT_EQ(stored.PatientID, "4711");
     EXPECT_EQ(stored.AccessionNumber, "B-2");
     EXPECT_EQ(stored.Modalities, "MR");
+}
+
+TEST_F(ModifyFormTest, OfAnOnlySeriesThePatientIsTheStudysAndTheSideItsOwn) {
+    Phantom film(Phantom::Radiograph);
+    film.slices = 2;
+    const auto taken = [&](const char* name) {
+        const QStringList files = film.write(folder.path(name));
+        for (const QString& file : files)
+            output("dcmodify",
+                   {"-nb", "-i", "(0020,0060)=R", "-i", "(0020,0062)=L", "-i", "(0018,0015)=HAND", file});
+        return files;
+    };
+    const auto stored = [&](const QString& file) {
+        const TdcmHdrObj header(file);
+        QStringList values;
+        for (const TTagArray tag :
+             {Tag::PatientName, Tag::BodyPartExamined, Tag::Laterality, Tag::ImageLaterality})
+            values << header.ReadTagValue(tag);
+        return values.join(' ').toStdString();
+    };
+    const QStringList first = taken("first");
+    ASSERT_NE(ImportFileToDatabase(first[0], false), "");
+    TModifyDcmForm form;
+    form.LoadStudy(*Archive::Instance().Row(film.studyUid));
+    form.LoadSeries(Archive::Instance().SeriesOf(film.studyUid));
+    form.show();
+    const auto values = [&](const char* table) {
+        return static_cast<AttributeModel*>(form.findChild<AttributeTable*>(table)->model());
+    };
+    EXPECT_EQ(values("ModifyGridSeries")->Value(Tag::Laterality), "L") << "as the picture shows it";
+    values("ModifyGridStudy")->SetValue(Tag::PatientName, "Berg^Ole");
+    values("ModifyGridSeries")->SetValue(Tag::BodyPartExamined, "FOOT");
+    values("ModifyGridSeries")->SetValue(Tag::Laterality, "R");
+    const PreparedAnswers answers;
+    form.findChild<QPushButton*>("btnAccept")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
+    EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
+
+    // Now come the other image of this series and the next film, both under the former name.
+    ASSERT_NE(ImportFileToDatabase(first[1], false), "");
+    const QString series = std::exchange(film.seriesUid, GenerateUID(3));
+    ASSERT_NE(ImportFileToDatabase(taken("next")[0], false), "");
+    const QList<TImageInfo> corrected = Archive::Instance().ImagesOf(film.studyUid, series),
+                            next = Archive::Instance().ImagesOf(film.studyUid, film.seriesUid);
+    EXPECT_EQ(corrected.size(), 2);
+    for (const TImageInfo& image : corrected) EXPECT_EQ(stored(image.ImgFilename), "Berg^Ole FOOT R R");
+    ASSERT_EQ(next.size(), 1);
+    EXPECT_EQ(stored(next[0].ImgFilename), "Berg^Ole HAND R L");
 }
 
 TEST_F(ModifyFormTest, ASeriesOfBothSidesHasNoneToCorrect) {
