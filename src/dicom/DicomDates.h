@@ -18,6 +18,10 @@ QString EncodeDicomDate(const QDate& date);
 QString DateToDicomDate(const QDate& date);
 /// Reads a date in the locale's format (core/Dates.h) or in DICOM's.
 bool TryDicomDateToDate(const QString& text, QDate& date);
+/// Whether a patient can be born on this day. Many hospitals enter one up to 1900 when they do not know it.
+inline bool IsBirthDate(QDate day) {
+    return day.year() > 1900;
+}
 QDate DicomDateToDate(const QString& text);  ///< 1 January 1800 for a text that is no date
 /// Turns DICOM's form into the local one. Any other text stays as it is.
 QString FormatDicomDate(const QString& text);

@@ -198,8 +198,10 @@ TEST_F(PriorRulesTest, StudiesThatMayBeAnotherPatientsAreNotChosenWithoutTheRead
     studies[1].PatientBD = "1951";
     EXPECT_EQ(PriorFlagsOf(studies[0], reference) & pfOtherBirthDate, 0);
     EXPECT_EQ(chosen(studies, TPriorConfig::AllPriors, false), "2");
-    reference.PatientBirthDate.clear();
-    EXPECT_EQ(chosen(studies, TPriorConfig::AllPriors, false), "");
+    for (const char* unknown : {"", "19000101"}) {
+        reference.PatientBirthDate = studies[2].PatientBD = unknown;
+        EXPECT_EQ(chosen(studies, TPriorConfig::AllPriors, false), "");
+    }
 }
 
 TEST_F(PriorRulesTest, NamesMayDifferByAFewLetters) {

@@ -19,6 +19,8 @@ TEST(PatientMix, EmergenciesOfOneNameAreToldApartByTheirNumbers) {
                  {"E-1", "", "", "", false},
                  {"", "E-2", "", "", false},
                  {"E-1", "E-2", "19600229", "19600229", false},  // two hospitals' numbers of one patient
+                 {"E-1", "E-2", "19000101", "19000101", true},   // entered where the birth date is not known
+                 {"E-1", "", "19000101", "", false},
                  {"", "", "19600229", "19610301", true}};
     for (const char* study : {"1.2.3", "1.2.4"})
         for (const auto& one : cases) {
@@ -89,5 +91,7 @@ TEST(PatientMix, TwoStudiesAreOnePatientsWhenTwoFactsSaySo) {
         IsSamePatient(study("Jones, Boy, A", "7", "19600229"), study("Jones, Boy, B", "8", "19600229")));
     EXPECT_FALSE(IsSamePatient(ida, study("Berg, Ole", "7", ""))) << "a number given twice";
     EXPECT_FALSE(IsSamePatient(ida, study("Holm, Ida", "7", "19610101")));
-    EXPECT_FALSE(IsSamePatient(study("Unknown", "E-1", ""), study("Unknown", "E-2", "")));
+    for (const char* unknown : {"", "19000101"})
+        EXPECT_FALSE(IsSamePatient(study("Unknown", "E-1", unknown), study("Unknown", "E-2", unknown)));
+    EXPECT_TRUE(IsSamePatient(ida, study("Holm, Ida", "7", "19000101")));
 }

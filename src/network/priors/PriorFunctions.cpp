@@ -14,11 +14,11 @@ bool differ(const QString& a, const QString& b) {
     return !a.isEmpty() && !b.isEmpty() && a != b;
 }
 
-// The date in one form, since archives, database and headers write it in several. Empty when the text is no
-// date.
-QString dayOf(const QString& text) {
+// The birth date in one form, since archives, database and headers write it in several. Empty when it is not
+// known.
+QString birthOf(const QString& text) {
     QDate date;
-    return TryDicomDateToDate(text, date) ? date.toString(Qt::ISODate) : QString();
+    return TryDicomDateToDate(text, date) && IsBirthDate(date) ? date.toString(Qt::ISODate) : QString();
 }
 
 bool areKnownAndEqual(const QString& a, const QString& b) {
@@ -45,7 +45,7 @@ int PriorFlagsOf(const TStudyInfo& Study, const TPriorQueryParams& Reference) {
         flags |= pfOtherName;
     if (differ(Study.PatientSex, Reference.PatientSex) && !Study.HasEqualPatientSex(Reference.PatientSex))
         flags |= pfOtherSex;
-    if (differ(dayOf(Study.PatientBD), dayOf(Reference.PatientBirthDate))) flags |= pfOtherBirthDate;
+    if (differ(birthOf(Study.PatientBD), birthOf(Reference.PatientBirthDate))) flags |= pfOtherBirthDate;
     if (differ(Study.PatientID.trimmed(), Reference.PatientID.trimmed())) flags |= pfOtherID;
     return flags;
 }
@@ -74,7 +74,7 @@ TArrStudyInfo TDownloadFilter::DetermineDownloadStudies(const TArrStudyInfo& Inp
             !(flags & pfOtherName) &&
             areKnownAndEqual(TStudyInfo::NormalizedPatientName(study.PatientName),
                              TStudyInfo::NormalizedPatientName(Reference.PatientName)) &&
-            areKnownAndEqual(dayOf(study.PatientBD), dayOf(Reference.PatientBirthDate));
+            areKnownAndEqual(birthOf(study.PatientBD), birthOf(Reference.PatientBirthDate));
         if (flags & (pfOtherSex | pfOtherBirthDate) || !(hasSameId(study, Reference) || isSamePerson))
             continue;
         if (flags & pfSubsequent) ++places;
