@@ -81,14 +81,37 @@ void readRescale(const TdcmHdrObj& object, FrameInfo& info) {
     info.rescaleType = object.ReadTagValue(typeTag).trimmed();
 }
 
-// Sets the position of a plane of a dose grid, whose header only has its distance from the first plane.
-void placeOnGrid(const std::vector<double>& offsets, size_t frame, FrameInfo& info) {
-    const std::vector<double> first = numbers(info.position);
+// Moves the position along the normal of the plane.
+void moveAcross(double distance, FrameInfo& info) {
+    const std::vector<double> from = numbers(info.position);
     const Vec3 normal = planeNormal(info.orientation);
-    if (frame >= offsets.size() || first.size() != 3 || normal == Vec3{}) return;
-    const Vec3 place = Vec3{first[0], first[1], first[2]} + normal * (offsets[frame] - offsets[0]);
+    if (from.size() != 3 || normal == Vec3{}) return;
+    const Vec3 place = Vec3{from[0], from[1], from[2]} + normal * distance;
     const auto text = [](double value) { return QString::number(value, 'g', 12); };
     info.position = text(place.x) + '\\' + text(place.y) + '\\' + text(place.z);
+}
+
+// Sets the position of a plane of a dose grid, whose header only has its distance from the first plane.
+void placeOnGrid(const std::vector<double>& offsets, size_t frame, FrameInfo& info) {
+    if (frame < offsets.size()) moveAcross(offsets[frame] - offsets[0], info);
+}
+
+// Places the slices that were reconstructed from a gamma camera's pictures. The first one's plane is that of
+// its detector. In pictures from outside, devices may write any orientation there, so those get no plane.
+void placeReconstructed(const TdcmHdrObj& header, std::vector<FrameInfo>& frames) {
+    if (!header.ReadTagValue(0x0008, 0x0008).section('\\', 2, 2).trimmed().startsWith("RECON")) return;
+    const std::vector<double> detectors = numbers(header.ReadTagValue(0x0054, 0x0020)),
+                              slices = numbers(header.ReadTagValue(0x0054, 0x0080));
+    const double spacing = header.ReadTagValue(0x0018, 0x0088).toDouble();
+    if (frames.size() > 1 && (slices.size() != frames.size() || spacing == 0)) return;
+    for (size_t i = 0; i < frames.size(); ++i) {
+        const int number = i < detectors.size() ? int(detectors[i]) : 1;
+        const TdcmHdrObj* detector = header.GetSubSequenceItem({0x0054, 0x0022}, number);
+        if (!detector || detector->ReadTagValue(positionTag).isEmpty()) continue;
+        frames[i].orientation = detector->ReadTagValue(orientationTag);
+        frames[i].position = detector->ReadTagValue(positionTag);
+        if (i < slices.size()) moveAcross((slices[i] - 1) * spacing, frames[i]);
+    }
 }
 
 FrameInfo topLevelInfo(const TdcmHdrObj& header) {
@@ -164,6 +187,7 @@ FrameTable TdcmHdrObj::Frames() const {
     const bool hasGroups = TagExists(perFrameGroups) || TagExists(sharedGroups);
     const std::vector<double> offsets = numbers(ReadTagValue(gridFrameOffsets));
     std::vector<FrameInfo> frames(size_t(FrameCount()), common);
+    placeReconstructed(*this, frames);
     for (size_t i = 0; i < frames.size(); ++i) {
         if (hasGroups) readGroups(*this, int(i) + 1, frames[i]);
         placeOnGrid(offsets, i, frames[i]);
