@@ -107,6 +107,7 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     const QString before = mainStudy();
     if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
+    emit TabLeaves();
     const int mode = modeFor(studyUid);
     m_wish = {};
     // When the second study becomes the main one, the two change places.
@@ -116,8 +117,9 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     resetViews();
     m_parts.studies.SetActiveIndex(m_parts.studies.IndexOf(studyUid));
     if (m_grids.Has(studyUid)) {
+        m_parts.sideBar.SetToolbarMode(mode);  // couples and releases nothing, since the views are empty
         bringBack();
-        m_parts.sideBar.SetToolbarMode(mode);
+        emit TabIsBack();
     }
     UpdateTimerTimer();
 }
@@ -219,6 +221,7 @@ void StudyDisplay::spread() {
     }
     m_grids.Keep();
     m_parts.hanging.Keep();
+    emit TabLeaves();
     const int mode = modeFor(main);
     placement.SetSecondStudy(second);
     placement.SetMainStudy(main);

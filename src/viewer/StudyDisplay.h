@@ -53,6 +53,8 @@ public:
 
 signals:
     void LaidOut();
+    void TabLeaves();  ///< sent while views still show what belongs to the tab
+    void TabIsBack();  ///< the screen is as the reader left it, but no view is coupled yet
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -814,7 +814,7 @@ TEST_F(Hanging, CoupledByAProtocolViewsStandAtOneLevel) {
 }
 
 TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
-    const TArrStudyInfo studies{Study("First^Patient", {"A", "B"}), Study("Second^Patient", {"C", "D"})};
+    const TArrStudyInfo studies{Study("Patient", {"A", "B"}), Study("Patient", {"C", "D"})};
     Settings().AutoTileViews = true;
     Settings().LeftToolBarIndex = 1;
     const auto coupled = [&] {
@@ -847,12 +847,18 @@ TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
     Parts().display.ShowStudy(0);
     expect(4, 0);
     press("SynchBtn");
+    press("CrossLineBtn");
+    Parts().display.ShowStudy(1);
+    expect(3, 0);
+    Parts().display.ShowStudy(0);
+    expect(3, 2);
+    press("SynchBtn");
     for (const bool onTwoMonitors : {true, false}) {
         Parts().display.SetDualMonitor(onTwoMonitors);
         expect(0, onTwoMonitors ? 4 : 2);
     }
     Open(studies);
-    expect(4, 0);
+    expect(3, 0);
 
     Settings().LeftToolBarIndex = 0;  // by an earlier version
     MakeWindow();
@@ -863,6 +869,35 @@ TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
     Parts().display.SetDualMonitor(true);
     Parts().display.ShowAnew();
     expect(0, 4);
+}
+
+TEST_F(Hanging, ATabComesBackWithItsFreeViewsAndItsDistances) {
+    Settings().CurrentMonitor1Split = {4, 1};
+    Settings().LeftToolBarIndex = 4;
+    Open({Study("Patient", {"A", "B", "C", "D"}), Study("Patient", {"Old"})});
+    const QList<TdView*> views = Parts().views.VisibleViews();
+    const auto shown = [&] {
+        QList<int> images;
+        for (const TdView* view : views) images << view->LoadedImageNumber();
+        return images;
+    };
+    const auto toggle = [&](TdView* view) {
+        QTest::mouseClick(view, Qt::LeftButton, Qt::ControlModifier, {50, 50});
+    };
+    form->Commands()->Find("SynchBtn")->trigger();
+    toggle(views[1]);
+    Parts().steps.Jump(views[1], 2);
+    toggle(views[1]);  // goes along at its distance
+    toggle(views[2]);  // stays free
+    Parts().steps.Jump(views[2], 4);
+    ASSERT_EQ(shown(), (QList{0, 2, 4, 0}));
+    for (const int tab : {1, 0}) {
+        Parts().display.ShowStudy(tab);
+        ASSERT_TRUE(Painted());
+    }
+    EXPECT_EQ(shown(), (QList{0, 2, 4, 0}));
+    Parts().steps.Jump(views[0], 1);
+    EXPECT_EQ(shown(), (QList{1, 3, 4, 1}));
 }
 
 TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {

@@ -94,6 +94,8 @@ void Reading::connectFeatures() {
 }
 
 void Reading::connectStudies() {
+    connect(&m_parts.display, &StudyDisplay::TabLeaves, &m_f->sync, &SliceSync::KeepTab);
+    connect(&m_parts.display, &StudyDisplay::TabIsBack, &m_f->sync, &SliceSync::BringTabBack);
     connect(m_f->scoutPanel, &ScoutPanel::SeriesDropped, this, [this](const ThumbDrag& series) {
         const StudyModel& studies = m_parts.studies;
         const int study = studies.IndexOf(series.StudyInstanceUID);

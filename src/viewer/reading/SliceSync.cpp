@@ -39,6 +39,7 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
 void SliceSync::CoupleAll() {
     m_apart.clear();
     for (TdView* view : m_views.Views()) view->SetSynchronize(!view->Filename().isEmpty());
+    if (coupled().isEmpty()) return;  // the levels belong to a tab whose views come back
     for (BodyLevel& known : m_levels[m_placement.MainStudy()]) known.shown = known.paged;
     showLevels();
     takePlaces();
@@ -87,6 +88,23 @@ void SliceSync::Toggle(TdView* view) {
     }
     if (view != active) view->DisableTileViewFrames();
     takePlaces();
+}
+
+void SliceSync::KeepTab() {
+    QList<Coupled>& left = m_left[m_placement.MainStudy()] = {};
+    for (TdView* view : coupled())
+        left << Coupled{view, m_placement.PlaceOf(view), m_apart.contains(view),
+                        view->LoadedImageNumber() - view->FSyncOffset};
+}
+
+void SliceSync::BringTabBack() {
+    m_apart.clear();
+    for (const auto& [view, series, isApart, gone] : m_left.take(m_placement.MainStudy())) {
+        if (m_placement.PlaceOf(view) != series) continue;
+        view->SetSynchronize(true);
+        view->FSyncOffset = view->LoadedImageNumber() - gone;
+        if (isApart) m_apart.insert(view);
+    }
 }
 
 void SliceSync::ForgetLevels() {

@@ -6,11 +6,11 @@
 #include <QTimer>
 #include <list>
 
+#include "viewer/StudyModel.h"
 #include "viewer/reading/SliceMath.h"
 
 class ImageSteps;
 class SeriesPlacement;
-class StudyModel;
 class TdView;
 class ViewPool;
 
@@ -32,6 +32,10 @@ public:
     /// Uncouples the view, or couples it with the active one at the distance that it has. The distance stays
     /// until CoupleAll is called or the view gets another series. Called for a click with Ctrl.
     void Toggle(TdView* view);
+    /// Remembers which views are coupled, for when the tab of the main study comes back.
+    void KeepTab();
+    /// Couples the views of the main study's tab as they were. Those that show another series now stay free.
+    void BringTabBack();
     /// Begins anew with the slices that the views show. Call when something else than the reader's steps has
     /// moved them.
     void ForgetLevels();
@@ -42,6 +46,12 @@ private:
         FramePlane plane;  ///< the level holds for planes that are comparable with this one
         Level shown{};     ///< by the coupled views; not valid before the first step
         Level paged{};     ///< where the reader has paged last, also in a view that is not coupled
+    };
+    struct Coupled {
+        TdView* view;
+        SeriesPlace series;
+        bool isApart;
+        int gone;  ///< images since it was coupled
     };
     QList<TdView*> coupled() const;
     bool hasPicture(const TdView* view) const;
@@ -63,8 +73,9 @@ private:
     StudyModel& m_studies;
     SeriesPlacement& m_placement;
     QHash<QString, std::list<BodyLevel>> m_levels;  ///< of each main study, for when its tab comes back
-    QSet<const TdView*> m_apart;  ///< views that keep their distance, like a body of their own
-    QTimer m_wait;                ///< runs while the body of a view is not known
+    QSet<const TdView*> m_apart;            ///< views that keep their distance, like a body of their own
+    QHash<QString, QList<Coupled>> m_left;  ///< the coupled views of each main study whose tab was left
+    QTimer m_wait;                          ///< runs while the body of a view is not known
     /// For a film that follows another one: how much of its present image's time has passed, from 0 to 1.
     QHash<const TdView*, double> m_begun;
 };
