@@ -13,6 +13,7 @@
 #include "network/StudyComparison.h"
 #include "network/forms/PriorManager.h"
 #include "network/forms/RequestErrors.h"
+#include "picture/PatientMix.h"
 #include "ui/CommandTable.h"
 #include "ui/Icons.h"
 #include "ui/NyForm.h"
@@ -179,30 +180,31 @@ void PriorStudies::UpdatePriorStudyButtons(bool Found, const QString& failure) {
 // --- loading
 
 void PriorStudies::Load(const TArrStudyInfo& priors, bool isByHand) {
-    const bool isAlone = isByHand && priors.size() == 1;
+    const QString besideStudy = isByHand && priors.size() == 1 ? m_parts.placement.MainStudy() : QString();
     TArrStudyInfo inOrder = priors;
     if (!isByHand) TStudyInfoHelper::SortByDescendingDateTime(inOrder);
     m_toStandBeside.clear();
-    for (const TStudyInfo& prior : std::as_const(inOrder)) m_toStandBeside << prior.StudyInstanceUID;
+    for (const TStudyInfo& prior : std::as_const(inOrder))
+        if (IsOfMainPatient(prior)) m_toStandBeside << prior.StudyInstanceUID;
     for (const TStudyInfo& prior : priors) {
         if (m_parts.studies.IndexOf(prior.StudyInstanceUID) < 0 &&
             !Archive::Instance().Row(prior.StudyInstanceUID)) {
-            Fetch(prior, isByHand, isAlone);
+            Fetch(prior, isByHand, besideStudy);
             continue;
         }
-        Show(prior, isAlone);
+        Show(prior, besideStudy);
         // Images that were deleted here, or that nobody wanted, are fetched only when the reader chooses the
         // study.
         const std::optional<StudyPart> part = Archive::Instance().Parts()->Find(prior.StudyInstanceUID);
         const bool isWanted = isByHand || !part || part->IsBroken() || part->IsWhole();
         if (prior.ServerIP.isEmpty() || !isWanted) continue;
-        FindMissing(this, {prior}, [this, isByHand, isAlone](const MissingStudies& missing) {
-            for (const TStudyInfo& study : missing.rows) Fetch(study, isByHand, isAlone);
+        FindMissing(this, {prior}, [this, isByHand, besideStudy](const MissingStudies& missing) {
+            for (const TStudyInfo& study : missing.rows) Fetch(study, isByHand, besideStudy);
         });
     }
 }
 
-void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
+void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, const QString& besideStudy) {
     const auto job = std::make_shared<TDCMNetThrdClass>();
     job->ProcessType = TDCMNetThrdClass::Prior;
     job->StudyInstanceUID = prior.StudyInstanceUID;
@@ -218,11 +220,12 @@ void PriorStudies::Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone) {
         if (self && self->m_opening == opening)
             self->m_parts.thumbnails.MainBar().SetProgress(position, maximum);
     };
-    job->OnTerminate = [self = QPointer(this), prior, isAlone, opening = m_opening](TDCMNetThrdClass& job) {
+    job->OnTerminate = [self = QPointer(this), prior, besideStudy,
+                        opening = m_opening](TDCMNetThrdClass& job) {
         const bool hasArrived = job.Success() || Archive::Instance().Row(prior.StudyInstanceUID);
         if (!self || self->m_opening != opening) return;
         self->CountFetches(-1);
-        if (hasArrived) return self->Show(prior, isAlone);
+        if (hasArrived) return self->Show(prior, besideStudy);
         self->m_toStandBeside.removeAll(prior.StudyInstanceUID);
         self->ShowBeside();
     };
@@ -236,7 +239,7 @@ void PriorStudies::CountFetches(int change) {
     m_parts.thumbnails.MainBar().ShowProgressBar(m_fetches > 0);
 }
 
-void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
+void PriorStudies::Show(const TStudyInfo& prior, const QString& besideStudy) {
     SeriesPlacement& placement = m_parts.placement;
     TStudyInfo study = prior;
     study.Local = true;
@@ -244,22 +247,29 @@ void PriorStudies::Show(const TStudyInfo& prior, bool isAlone) {
     // This ID can differ from that of the main study. It needs no search either.
     m_searched << study.PatientID.trimmed();
     m_parts.studies.Add({study});
-    if (isAlone)
+    if (!besideStudy.isEmpty() && besideStudy == placement.MainStudy())
         placement.OpenSecondStudy(study.StudyInstanceUID);
     else
         ShowBeside();
 }
 
+bool PriorStudies::IsOfMainPatient(const TStudyInfo& prior) const {
+    const StudyModel& studies = m_parts.studies;
+    return IsSamePatient(studies.Study(studies.IndexOf(m_parts.placement.MainStudy())), prior);
+}
+
 // Opens the first study of m_toStandBeside once it is here, even when others arrive earlier, unless the
-// reader has put something beside the main study.
+// reader has put something beside the main study, or looks at another patient's.
 void PriorStudies::ShowBeside() {
     const QString first = m_toStandBeside.value(0);
-    if (m_parts.studies.IndexOf(first) < 0) return;
+    const int index = m_parts.studies.IndexOf(first);
+    if (index < 0) return;
     m_toStandBeside.clear();
     SeriesPlacement& placement = m_parts.placement;
     const QList<TdView*> beside =
         m_parts.views.DualMonitor() ? m_parts.views.VisibleViews(2) : QList<TdView*>();
-    const bool isFree = placement.SecondStudy().isEmpty() && !placement.SecondStudyWasClosed &&
+    const bool isFree = IsOfMainPatient(m_parts.studies.Study(index)) && placement.SecondStudy().isEmpty() &&
+                        !placement.SecondStudyWasClosed &&
                         std::all_of(beside.begin(), beside.end(),
                                     [](const TdView* view) { return view->Filename().isEmpty(); });
     if (isFree) placement.OpenSecondStudy(first);

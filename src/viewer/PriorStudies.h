@@ -33,19 +33,21 @@ private:
     void PatientChanged();
 
     /// Opens the studies and fetches missing ones. `isByHand`: the reader has chosen them, and is told when
-    /// one cannot be fetched. `isAlone`: it is the only study chosen, and is shown beside the main one.
+    /// one cannot be fetched. `besideStudy`: the main study when the reader has chosen this one alone to
+    /// compare them; else empty.
     void Load(const TArrStudyInfo& priors, bool isByHand);
-    void Fetch(const TStudyInfo& prior, bool isByHand, bool isAlone);
+    void Fetch(const TStudyInfo& prior, bool isByHand, const QString& besideStudy);
     void CountFetches(int change);
-    void Show(const TStudyInfo& prior, bool isAlone);
+    void Show(const TStudyInfo& prior, const QString& besideStudy);
     void ShowBeside();
+    bool IsOfMainPatient(const TStudyInfo& prior) const;
 
     const ViewerParts m_parts;
     std::unique_ptr<TPriorManager> FPriorManager;
     QSet<QString> m_searched;   ///< patients that need no search until other studies are opened
     QString m_searchedPatient;  ///< the patient of the last search
-    /// The prior studies that were opened last. The first one is shown beside the main study when it has
-    /// arrived; then the list is emptied.
+    /// The prior studies that were opened last and are surely the patient's. The first one is shown beside
+    /// the main study when it has arrived; then the list is emptied.
     QStringList m_toStandBeside;
     int m_opening = 0;  ///< grows when other studies are opened
     int m_fetches = 0;  ///< studies that are being fetched for those that are open

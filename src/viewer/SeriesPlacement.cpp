@@ -254,9 +254,8 @@ void SeriesPlacement::layOutSecondStudy() {
 }
 
 QString SeriesPlacement::StudyToStandBeside() const {
-    if (!m_pool.DualMonitor() || m_studies.Count() < 2 || !m_secondStudy.isEmpty() || SecondStudyWasClosed)
-        return {};
-    return m_studies.StudyUid((m_studies.IndexOf(m_mainStudy) + 1) % m_studies.Count());
+    if (!m_pool.DualMonitor() || !m_secondStudy.isEmpty() || SecondStudyWasClosed) return {};
+    return m_studies.OtherStudyOfPatient(m_mainStudy);
 }
 
 void SeriesPlacement::SetMainStudy(const QString& studyUid) {

@@ -53,9 +53,9 @@ public:
     void SetSecondStudy(const QString& studyUid);
     /// Sets the second study and shows it at once.
     void OpenSecondStudy(const QString& studyUid);
-    /// The study to open on the second monitor: the next one after the main study. Empty when there is no
-    /// second monitor or no other study, when a second study is shown already, or when the reader has closed
-    /// it.
+    /// The study to open on the second monitor: the newest other one of the main study's patient, since only
+    /// the reader puts another patient's beside it. Empty when there is no second monitor or no such study,
+    /// when a second study is shown already, or when the reader has closed it.
     QString StudyToStandBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
     /// Whether the main study has both monitors: there is no second study, or the second monitor still shows

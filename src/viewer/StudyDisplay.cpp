@@ -8,6 +8,7 @@
 #include "imageview/ReadingData.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "picture/PatientMix.h"
 #include "ui/Busy.h"
 #include "ui/NyForm.h"
 #include "ui/controls/SidePanel.h"
@@ -41,7 +42,10 @@ StudyDisplay::StudyDisplay(const ViewerParts& parts, StudyLoader& loader)
     : m_parts(parts), m_loader(loader), m_grids(parts.views, parts.placement, parts.studies) {
     connect(&UpdateTimer, &QTimer::timeout, this, &StudyDisplay::UpdateTimerTimer);
     connect(&loader, &StudyLoader::Loaded, this, &StudyDisplay::loaded);
-    connect(&parts.placement, &SeriesPlacement::SecondStudyLeaves, this, [this] { m_grids.KeepSecond(); });
+    connect(&parts.placement, &SeriesPlacement::MainStudyChanged, &loader, &StudyLoader::CompareWith);
+    connect(&parts.placement, &SeriesPlacement::SecondStudyLeaves, this, [this] {
+        if (FAutoTileActivated) m_grids.KeepSecond();
+    });
     connect(&parts.hanging, &HangingProtocols::ModeWanted, this, &StudyDisplay::showMode);
     connect(&parts.sideBar, &TSidePanel::OnButtonSelect, this, [](int mode) {
         if (mode != SideBarModes::Sync) settings().LeftToolBarIndex = mode;
@@ -60,6 +64,7 @@ void StudyDisplay::resetViews() {
 void StudyDisplay::Show() {
     m_grids.Clear();
     m_coupled.clear();
+    m_beside.clear();
     beginAnew();
 }
 
@@ -104,14 +109,12 @@ void StudyDisplay::frameMainStudy() {
 
 void StudyDisplay::changeStudy(const QString& studyUid) {
     SeriesPlacement& placement = m_parts.placement;
-    const QString before = mainStudy();
     if (FAutoTileActivated) m_grids.Keep();
     m_parts.hanging.Keep();
     emit TabLeaves();
     const int mode = modeFor(studyUid);
     m_wish = {};
-    // When the second study becomes the main one, the two change places.
-    if (placement.SecondStudy() == studyUid) placement.SetSecondStudy(before);
+    placement.SetSecondStudy(studyBeside(studyUid));
     placement.SetMainStudy(studyUid);
     FAutoTileActivated = false;
     resetViews();
@@ -122,6 +125,18 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
         emit TabIsBack();
     }
     UpdateTimerTimer();
+}
+
+// The second study for when `studyUid` becomes the main one. Call while the former study is the main one.
+QString StudyDisplay::studyBeside(const QString& studyUid) {
+    const StudyModel& studies = m_parts.studies;
+    const QString before = mainStudy(), second = m_parts.placement.SecondStudy();
+    m_beside.insert(before, second);
+    if (second == studyUid) return before;  // the two change places
+    const auto study = [&](const QString& uid) { return studies.Study(studies.IndexOf(uid)); };
+    if (IsSamePatient(study(second), study(studyUid))) return second;
+    // A prior study leaves with its patient, and one of the next patient takes its place.
+    return m_beside.value(studyUid, second.isEmpty() ? QString() : studies.OtherStudyOfPatient(studyUid));
 }
 
 // The mode of the side bar for the study that becomes the main one. "Sync" stays with the study that is left.

@@ -78,6 +78,7 @@ private:
     void layOut();
     void showMode(int mode);  ///< a mode of the side bar
     int modeFor(const QString& studyUid);
+    QString studyBeside(const QString& studyUid);
     void chooseAlternative(int protocolIndex);
     void resetViews();
     void applyGrid(const std::optional<QPoint>& wanted);
@@ -91,5 +92,6 @@ private:
     std::pair<QString, QString> m_pair;  ///< main and second study before a monitor went
     bool m_isMatchedAtTheEnd = false;    ///< the protocol is looked for again when all series are there
     Wish m_wish;
-    QSet<QString> m_coupled;  ///< studies whose tab was left with "Sync" on
+    QSet<QString> m_coupled;           ///< studies whose tab was left with "Sync" on
+    QHash<QString, QString> m_beside;  ///< the second study, by the main study whose tab was left
 };

@@ -76,7 +76,8 @@ void StudyLoader::Forget() {
     ++m_generation;
     m_reading.clear();
     m_scopes.clear();
-    setPatient({});
+    m_patients.clear();
+    comparePatients();
     m_work.PutAside();
 }
 
@@ -84,8 +85,7 @@ void StudyLoader::Load(const QString& studyUid) {
     const int index = m_studies.IndexOf(studyUid);
     if (m_studies.Series(index).isEmpty() || m_reading.contains(studyUid)) return;
     if (IsLoaded(studyUid) && IsArriving(studyUid)) return;
-    const bool isReference = index == 0 && !IsLoaded(studyUid);
-    const QString reference = isReference ? m_studies.Source(index)->ReferenceFile() : QString();
+    const QString reference = IsLoaded(studyUid) ? QString() : m_studies.Source(index)->ReferenceFile();
     m_reading.insert(studyUid, false);
     // Facts that only the files have are read first, so that the study is laid out once.
     m_studies.Source(index)->Prepare([this, studyUid, reference, asked = m_generation] {
@@ -140,8 +140,7 @@ void StudyLoader::showReplacedImages(const QString& studyUid) {
     for (TdView* view : m_views.Views())
         for (const TdView* part : QList{view} + view->Tiles())
             if (part->State().image && part->DicomData().SUID == studyUid) images << part->State().image;
-    const QString reference =
-        m_studies.IndexOf(studyUid) == 0 ? m_studies.Source(0)->ReferenceFile() : QString();
+    const QString reference = m_studies.Source(studyUid)->ReferenceFile();
     struct Replaced {
         QList<LoadedImagePtr> images;
         TPatientMixInfo patient;
@@ -196,12 +195,25 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
     return hasNewValues;
 }
 
-// Returns whether the patient differs from the one before.
+// Returns what comparePatients returns.
 bool StudyLoader::setPatient(TPatientMixInfo patient) {
-    // The name comes from the study's row, since a correction may have reached only some of the files.
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);
-    if (index >= 0 && m_studies.Source(index)->CanStore())
-        patient.PatientName = m_studies.Study(index).PatientName;
+    const TStudyInfo study = m_studies.Study(index);
+    // The name comes from the study's row, since a correction may have reached only some of the files.
+    if (m_studies.Source(index)->CanStore())
+        patient.PatientName = study.PatientName;
+    m_patients.insert(patient.StudyInstanceUID, patient);
+    return comparePatients();
+}
+
+void StudyLoader::CompareWith(const QString& studyUid) {
+    m_compared = studyUid;
+    comparePatients();
+}
+
+// Returns whether images are compared with another patient than before.
+bool StudyLoader::comparePatients() {
+    TPatientMixInfo patient = m_patients.value(m_compared);
     patient.Caption = TNyLocalize::Localize("PatientMix", "Potential patient mix!");
     patient.ShowWarning = TConfig::GetInstance()->GetInfo()->GetCustomSettings()->ShowPatientMixWarning;
     const bool isOther = patient != m_views.Views().first()->PatientMixInfo;

@@ -14,8 +14,7 @@ struct ReadingData;
 bool IsArriving(const QString& studyUid);
 
 /// Reads what a study needs before its first picture is shown: its stored presentation states with their
-/// measurements, the patient with whom all other images are compared, and the facts of SeriesSource::Prepare.
-/// Workers read the files.
+/// measurements, its patient, and the facts of SeriesSource::Prepare. Workers read the files.
 ///
 /// Images that are replaced while their study is open, since its patient was corrected for instance, are read
 /// again.
@@ -34,6 +33,8 @@ public:
     bool IsLoaded(const QString& studyUid) const { return m_scopes.contains(studyUid); }
     /// The scope in all stored states of the study: 0 series, 1 image; -1 when they have none or differ.
     int ScopeOf(const QString& studyUid) const { return m_scopes.value(studyUid, -1); }
+    /// Compares all images with the patient of this study. Call when it becomes the main one.
+    void CompareWith(const QString& studyUid);
     /// Call before the studies are closed, when no view shows them any more: puts the reader's work aside and
     /// drops what is still being read.
     void Forget();
@@ -49,6 +50,7 @@ private:
     void showReplacedImages(const QString& studyUid);
     bool addStates(const QString& studyUid, const Answer& answer);
     bool setPatient(TPatientMixInfo patient);
+    bool comparePatients();
 
     StudyModel& m_studies;
     ReadingData& m_data;
@@ -56,5 +58,7 @@ private:
     ViewPool& m_views;
     QHash<QString, bool> m_reading;  ///< studies being read; true: the study has changed since reading began
     QHash<QString, int> m_scopes;    ///< what ScopeOf returns, for the loaded studies
+    QHash<QString, TPatientMixInfo> m_patients;  ///< of each loaded study
+    QString m_compared;                          ///< the study with whose patient images are compared
     int m_generation = 0;
 };

@@ -191,6 +191,18 @@ bool StudyModel::IsOfMeantPatient(const QString& studyUid) const {
     return studyUid == ActiveStudyUid() || IsSamePatient(Study(IndexOf(studyUid)), Study(m_active));
 }
 
+QString StudyModel::OtherStudyOfPatient(const QString& studyUid) const {
+    const int own = IndexOf(studyUid);
+    TStudyInfo newest;
+    for (int step = 1; step < Count(); ++step) {
+        const TStudyInfo other = Study((own + step) % Count());
+        const bool isNewer =
+            newest.StudyInstanceUID.isEmpty() || other.GetStudyDateTime() > newest.GetStudyDateTime();
+        if (isNewer && IsSamePatient(Study(own), other)) newest = other;
+    }
+    return newest.StudyInstanceUID;
+}
+
 TSortDCMImage StudyModel::SortType(const SeriesPlace& place) const {
     const OpenStudy* study = at(IndexOf(place.studyUid));
     return m_sortTypes.value(place.seriesUid, study ? study->order : SortTypeOfSettings());

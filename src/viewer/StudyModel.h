@@ -88,6 +88,8 @@ public:
     QString SeriesOf(const QString& image) const;
     /// Whether the study belongs to the patient of the active study.
     bool IsOfMeantPatient(const QString& studyUid) const;
+    /// The newest other study of the study's patient; empty when there is none.
+    QString OtherStudyOfPatient(const QString& studyUid) const;
     /// The image order of a series: the one chosen for it, else the setting ImageSortOrder as it was when the
     /// study opened.
     TSortDCMImage SortType(const SeriesPlace& place) const;

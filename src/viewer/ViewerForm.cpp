@@ -234,7 +234,7 @@ void TViewerForm::OpenStudies(const TArrStudyInfo& studies) {
         return !study.Local && study.Server != "Filesystem";
     };
     if (m_d->studies.Count() > 1 && std::any_of(studies.cbegin() + 1, studies.cend(), isRemote))
-        m_d->placement.SetSecondStudy(m_d->studies.StudyUid(1));
+        m_d->placement.SetSecondStudy(m_d->studies.OtherStudyOfPatient(m_d->placement.MainStudy()));
     m_d->display.Show();
     for (int index = 1; index < m_d->studies.Count(); ++index) m_d->loader.Load(m_d->studies.StudyUid(index));
     m_d->display.NotifyRisStudyOpen();
@@ -244,8 +244,8 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
     const int before = m_d->studies.Count();
     const int last = m_d->studies.Add(studies);
     if (studies.size() == 1 && last >= 0 && last < before) return m_d->display.ShowStudy(last);
-    if (!m_d->placement.StudyToStandBeside().isEmpty())
-        m_d->placement.OpenSecondStudy(m_d->studies.StudyUid(before));
+    if (const QString beside = m_d->placement.StudyToStandBeside(); !beside.isEmpty())
+        m_d->placement.OpenSecondStudy(beside);
 }
 
 bool TViewerForm::MayLeaveStudies(const QString& reason) {

@@ -281,6 +281,7 @@ TEST_F(Layout, AStudyOnBothMonitorsComesIntoOneGrid) {
 
 TEST_F(Layout, WhatArrivesWhileTheReaderWorksInTheSecondStudyStaysOnItsMonitor) {
     Phantom ct(Phantom::CT);
+    ct.patientName = ct.patientId = "Patient";
     ct.seriesDescription = "A";
     Import(ct);
     Settings().CurrentMonitor1Split = Settings().CurrentMonitor2Split = {2, 1};

@@ -195,9 +195,9 @@ TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
     EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"}));
     EXPECT_EQ(view(1)->LoadedImageNumber(), 2);
     EXPECT_EQ(form->GetActViewer(), view(1));
-    clickTab(2);  // the other monitor does not change
+    clickTab(2);
     ASSERT_TRUE(Painted());
-    EXPECT_EQ(Shown(), (QStringList{"C", "A", "B"}));
+    EXPECT_EQ(Shown(), (QStringList{"C", ""})) << "the other patient's studies leave together";
     EXPECT_EQ(meant(), 2);
     clickTab(1);
     ASSERT_TRUE(Painted());
@@ -206,6 +206,40 @@ TEST_F(MeantStudy, ChangesPlacesWithTheOneOnTheSecondMonitor) {
 
     QTest::mouseClick(form->findChild<QWidget*>("sbClose"), Qt::LeftButton);
     EXPECT_EQ(Shown(), (QStringList{"Old", "Older", "Oldest", "", "A", "B"})) << "its pictures stay";
+}
+
+TEST_F(MeantStudy, HasOnlyStudiesOfItsPatientBesideIt) {
+    const TStudyInfo ida = Study("Holm^Ida", {"A"}), ole = Study("Berg^Ole", {"C"}),
+                     idasPrior = Study("Holm^Ida", {"Old"}), olesPrior = Study("Berg^Ole", {"Older"});
+    const auto beside = [this] { return Parts().placement.SecondStudy(); };
+    const auto warns = [this](int number) { return view(number)->State().patientMix.PatientDiffers; };
+    for (const bool onTwoMonitors : {true, false}) {
+        SCOPED_TRACE(onTwoMonitors);
+        Parts().views.SetDualMonitor(onTwoMonitors);
+        Settings().CurrentMonitor1Split = {1, 1};
+        Open({ida, ole, idasPrior, olesPrior});
+        if (!onTwoMonitors) Parts().placement.OpenSecondStudy(idasPrior.StudyInstanceUID);
+        EXPECT_EQ(beside(), idasPrior.StudyInstanceUID);
+        clickTab(1);
+        EXPECT_EQ(beside(), olesPrior.StudyInstanceUID);
+        ASSERT_TRUE(Painted());
+        EXPECT_EQ(Shown(), onTwoMonitors ? (QStringList{"C", "Older"}) : QStringList{"C"});
+        EXPECT_FALSE(warns(1));
+        EXPECT_FALSE(onTwoMonitors && warns(27));
+
+        // The reader may compare two patients. The warning is on those that the tab does not name.
+        Parts().placement.OpenSecondStudy(ida.StudyInstanceUID);
+        Parts().placement.SetSplitView(2, 1, 1);
+        Parts().placement.LoadSeriesIntoView(view(2), Parts().studies.PlaceOf(0, "1/0"));
+        ASSERT_TRUE(Painted());
+        EXPECT_TRUE(!warns(1) && warns(2));
+        clickTab(2);
+        EXPECT_EQ(beside(), ida.StudyInstanceUID);
+        clickTab(1);
+        ASSERT_TRUE(Painted());
+        EXPECT_EQ(beside(), ida.StudyInstanceUID) << "as the reader left it";
+        EXPECT_TRUE(!warns(1) && warns(2));
+    }
 }
 
 TEST_F(MeantStudy, HasStepsOfItsOwn) {

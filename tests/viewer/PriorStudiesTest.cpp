@@ -27,8 +27,10 @@ protected:
     }
 
     // A study of one series, named by its date.
-    TStudyInfo Dated(const QString& patientId, const QString& date, const char* born = "19600229") {
+    TStudyInfo Dated(const QString& patientId, const QString& date, const char* born = "19600229",
+                     const char* name = "Phantom^Anna") {
         Phantom series(Phantom::CT);
+        series.patientName = name;
         series.patientId = patientId;
         series.birthDate = born;
         series.studyDate = date;
@@ -76,6 +78,35 @@ TEST_F(PriorStudiesOnScreen, ComeAsTabsAndLeaveThePictureAlone) {
     EXPECT_EQ(List()->findChild<PriorResultView*>()->model()->rowCount(), 4) << "both studies, both headings";
     QTest::mouseClick(form->GetActViewer(), Qt::LeftButton, {}, {50, 50});
     EXPECT_FALSE(List()->isVisible());
+}
+
+TEST_F(PriorStudiesOnScreen, UnderAnotherNameAreOnlyTabs) {
+    const TStudyInfo reference = Dated("12", "20240630"), other = Dated("12", "20240101", "", "Berg^Ole"),
+                     prior = Dated("12", "20230101");
+    Open({reference});
+    ASSERT_TRUE(Until([&] { return Parts().studies.Count() == 3; }));
+    EXPECT_EQ(Parts().placement.SecondStudy(), prior.StudyInstanceUID);
+}
+
+TEST_F(PriorStudiesOnScreen, ThatArriveLateDoNotComeBesideAnotherPatient) {
+    Phantom late(Phantom::CT);
+    late.patientId = "12";
+    AnsweringPeer peer;
+    peer.setAnswers({{"PatientID=12", "StudyInstanceUID=" + late.studyUid, "StudyDate=20230101",
+                      "ModalitiesInStudy=CT", "PatientBirthDate=19600229"}});
+    AskArchive(peer);
+    Settings().SetPriorAction(paNoAction);
+    Open({Dated("12", "20240630"), Dated("77", "20240629", "19500101", "Berg^Ole")});
+    Parts().commands.Find("Previousstudiesmanagement1")->trigger();
+    auto* load = List()->findChild<QPushButton*>("btnLoadSelected");
+    ASSERT_TRUE(Until([&] { return load->isEnabled(); }));
+    peer.setPause(60000);
+    load->click();
+    Parts().display.ShowStudy(1);
+    Import(late);
+    peer.setPause(0);
+    ASSERT_TRUE(Until([&] { return Parts().studies.Count() == 3; }));
+    EXPECT_EQ(Parts().placement.SecondStudy(), "");
 }
 
 TEST_F(PriorStudiesOnScreen, AreListedWithoutAnySetting) {

@@ -395,17 +395,18 @@ TEST_F(Viewer, StatesThatArriveAfterTheImagesJoinThem) {
 
 TEST_F(Viewer, ThePatientOfAnEarlierOpeningIsForgotten) {
     const TStudyInfo first = Study("First^Patient", {"A"}), second = Study("Second^Patient", {"B"});
+    const auto differs = [&] {
+        Parts().placement.LoadSeriesIntoView(form->GetActViewer(), Parts().studies.Places(1)[0]);
+        EXPECT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
+        return form->GetActViewer()->State().patientMix.PatientDiffers;
+    };
     Open({first, second});
-    clickTab(1);
-    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
-    EXPECT_TRUE(form->GetActViewer()->State().patientMix.PatientDiffers);
+    EXPECT_TRUE(differs());
     TStudyInfo remote;  // no image of this study has come yet
     remote.StudyInstanceUID = "1.2.3";
     remote.Server = "Night archive";
     form->ShowStudies({remote, second}, false);
-    clickTab(1);
-    ASSERT_TRUE(Until([&] { return Shown().value(0) == "B"; }));
-    EXPECT_FALSE(form->GetActViewer()->State().patientMix.PatientDiffers);
+    EXPECT_FALSE(differs());
 }
 
 TEST_F(Viewer, AutoContrastHoldsForAllViewsOfTheNextStudy) {
