@@ -199,8 +199,9 @@ bool StudyLoader::addStates(const QString& studyUid, const Answer& answer) {
 bool StudyLoader::setPatient(TPatientMixInfo patient) {
     const int index = m_studies.IndexOf(patient.StudyInstanceUID);
     const TStudyInfo study = m_studies.Study(index);
-    // The name comes from the study's row, since a correction may have reached only some of the files.
-    if (m_studies.Source(index)->CanStore())
+    // The name comes from the study's row, since a correction may have reached only some of the files, and
+    // since another disc may be in the drive. Its files have another patient's ID.
+    if (m_studies.Source(index)->CanStore() || patient.PatientID.trimmed() != study.PatientID.trimmed())
         patient.PatientName = study.PatientName;
     m_patients.insert(patient.StudyInstanceUID, patient);
     return comparePatients();

@@ -268,6 +268,23 @@ TEST_F(Viewer, AHalfCorrectedStudyWarnsOnTheImagesWithAnotherName) {
     EXPECT_TRUE(Until([&] { return !ComparedWith(view->PatientMixInfo, view->DicomData()).PatientDiffers; }));
 }
 
+TEST_F(Viewer, AnotherDiscInTheDriveWarns) {
+    Phantom disc(Phantom::CT), next(Phantom::CT);
+    next.patientName = "Berg^Ole";
+    next.patientId = "8";
+    TArrStudyInfo list = ReadStudies(disc.write(installation.path("drive")), true);
+    const auto warns = [&] {
+        Open(list);
+        return form->GetActViewer()->State().patientMix.PatientDiffers;
+    };
+    EXPECT_FALSE(warns());
+    next.write(installation.path("drive"));  // files of the same names
+    EXPECT_TRUE(warns());
+    disc.write(installation.path("drive"));
+    list[0].PatientID = "invented";  // by the program that made the disc, for its list alone
+    EXPECT_FALSE(warns());
+}
+
 TEST_F(Viewer, OnlyAClickChangesTheStudy) {
     Open({Study("First^Patient", {"A"}), Study("Second^Patient", {"B"})});
     QWheelEvent wheel(QPointF(5, 5), tabs()->mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {},
