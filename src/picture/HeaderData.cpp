@@ -142,6 +142,12 @@ int colorModel(const QString& photometricInterpretation, int before) {
     return photometricInterpretation.startsWith('Y') ? 4 : before;
 }
 
+// Whether the image is an X-ray that enlarges the patient. Slices that are made from X-rays have a plane.
+bool isProjection(const DICOMdata& record) {
+    static const QStringList modalities{"CR", "DX", "DR", "MG", "RF", "RG", "XA", "PX", "IO"};
+    return modalities.contains(record.modality) && record.ImageOrientPat.isEmpty();
+}
+
 void readPlane(const TdcmHdrObj& header, int frame, DICOMdata& record) {
     const FrameTable table = header.Frames();
     if (!table || table->empty()) return;
@@ -168,6 +174,10 @@ void readPlane(const TdcmHdrObj& header, int frame, DICOMdata& record) {
     record.PixelSpacing = ChoosePixelSpacing(ParsePixelSpacing(info.pixelSpacing, "PixelSpacing"),
                                              ParsePixelSpacing(imager, "ImagerPixelSpacing"));
     record.PixelSpacingPresent = record.PixelSpacing.HasValidPixelSpacing();
+    // Plate readers give the size of a pixel on the plate as Pixel Spacing.
+    const bool isCalibrated = !imager.isEmpty() || !header.ReadTagValue({0x0028, 0x0A02}).isEmpty();
+    if (record.PixelSpacingPresent && isProjection(record) && !isCalibrated)
+        record.PixelSpacing.Identifier = "ImagerPixelSpacing";
 }
 
 }  // namespace

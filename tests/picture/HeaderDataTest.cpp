@@ -46,6 +46,28 @@ TEST(HeaderData, ChoosesTheSpacingThatLengthsAreMeasuredWith) {
     }
 }
 
+TEST(HeaderData, XRaysAreCalibratedOnlyWhenTheySaySo) {
+    const struct {
+        const char* modality;
+        Elements more;
+        const char* source;
+    } cases[] = {
+        {"CR", {}, "ImagerPixelSpacing"},
+        {"DX", {}, "ImagerPixelSpacing"},
+        {"CR", {{0x0028, 0x0A02, "FIDUCIAL"}}, "PixelSpacing"},
+        {"CR", {{0x0018, 0x1164, "0.2\\0.2"}}, "PixelSpacing"},
+        {"MG", {{0x0020, 0x0037, "1\\0\\0\\0\\1\\0"}}, "PixelSpacing"},  // a slice of a tomosynthesis
+        {"CT", {}, "PixelSpacing"},
+    };
+    for (const auto& c : cases) {
+        Elements elements{{0x0008, 0x0060, c.modality}, {0x0028, 0x0030, "0.15\\0.1"}};
+        elements.insert(elements.end(), c.more.begin(), c.more.end());
+        const TPixelSpacing spacing = dataOf(elements).PixelSpacing;
+        EXPECT_EQ(spacing.Identifier, c.source) << c.modality << c.more.size();
+        EXPECT_EQ(spacing.X, 0.1) << "lengths stay";
+    }
+}
+
 TEST(HeaderData, KnowsWindowsThatMeanSomething) {
     const auto width = [](const char* text) {
         return dataOf({{0x0028, 0x1051, text}, {0x0028, 0x1050, "50.5"}}).WindowWidth;
