@@ -187,7 +187,6 @@ void ToolSet::endCalibration() {
 }
 
 void ToolSet::Pressed(TdView* view) {
-    if (m_calibrating && view != m_views.ActiveView()) endCalibration();
     const MeasurementKind* kind = KindOfTool(Current());
     const TdView* part = view->GetActiveView();
     if (!kind || !kind->facts.isRegion || !part->HasImage() || part->DicomData().HasGreyValues()) return;

@@ -39,7 +39,7 @@ public:
     /// be used once; then the former tool is chosen again.
     void Choose(int tool);
     void StartCalibration();
-    /// Call when a view was pressed. A press on another view than the active one ends a calibration.
+    /// Call when a view was pressed. Tells the reader when the chosen tool cannot work on its picture.
     void Pressed(TdView* view);
     void TellNoRegions() const;  ///< says that colour images take no regions
 
