@@ -173,7 +173,9 @@ void ViewDisplay::SetWindow(double width, double center) {
         m_settings.FAutoContrast = false;
         if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
             memory.difference = {0, 0};
-            if (m_settings.DynWindow) {
+            // The own windows of PET slices are as different as their activity: a change to one would make
+            // others wholly black or white.
+            if (m_settings.DynWindow && m_state.data.modality != QLatin1String("PT")) {
                 memory.difference = {width - file.width, center - file.center};
                 window.change = {memory.difference.center, memory.difference.width};
             }

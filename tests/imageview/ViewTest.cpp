@@ -66,6 +66,37 @@ protected:
                                60000);
     }
 
+    // Gives the slices of this modality windows of their own, with their centres at 100, 200 and so on.
+    void centreWindows(const char* modality) {
+        for (qsizetype i = 0; i < names.size(); ++i) {
+            TdcmHdrObj image;
+            image.SetReadPixelData(true);
+            image.SetFileName(names[i]);
+            image.AddTag({0x0008, 0x0060}, modality);
+            image.AddTag({0x0028, 0x1050}, QByteArray::number(100 * (i + 1)));
+            image.SetWriteWithPreamble(true);
+            ASSERT_TRUE(image.WriteDCMHeader(names[i], true));
+        }
+    }
+    // The centre of the window in which each slice appears.
+    QList<double> centers() {
+        QList<double> centers;
+        for (const QString& name : std::as_const(names)) {
+            EXPECT_TRUE(show(name));
+            centers << view.Display().WindowCenter();
+        }
+        return centers;
+    }
+    // Stores the state of the series and opens it again, as after a restart.
+    void restart() {
+        const QString file = installation.path("PS0.pre");
+        ASSERT_TRUE(view.PR()->SaveToFile(file));
+        view.SetFilename({});
+        presentations.Clear();
+        int scope = 0;
+        ASSERT_TRUE(presentations.AddPSFromFile(file, scope));
+    }
+
     TestInstallation installation;
     MeasurementStore measurements;
     TprivatePRContainer presentations;
@@ -263,36 +294,28 @@ TEST_F(ViewTest, ChangesHoldForTheSeriesOrForOneImage) {
 
 TEST_F(ViewTest, AStoredChangeOfTheWindowIsThatOfTheSeriesAgain) {
     open(Phantom(Phantom::MR));
-    for (qsizetype i = 0; i < names.size(); ++i) {
-        TdcmHdrObj image;
-        image.SetReadPixelData(true);
-        image.SetFileName(names[i]);
-        image.AddTag({0x0028, 0x1050}, QByteArray::number(100 * (i + 1)));
-        image.SetWriteWithPreamble(true);
-        ASSERT_TRUE(image.WriteDCMHeader(names[i], true));
-    }
-    const auto centers = [this] {
-        QList<double> centers;
-        for (const QString& name : std::as_const(names)) {
-            EXPECT_TRUE(show(name));
-            centers << view.Display().WindowCenter();
-        }
-        return centers;
-    };
+    centreWindows("MR");
     ASSERT_TRUE(show(names[0]));
     view.Display().SetWindow(500, 130);
     const QList<double> moved{130, 230, 330, 430, 530};
     EXPECT_EQ(centers(), moved);
 
-    const QString file = installation.path("PS0.pre");
-    ASSERT_TRUE(view.PR()->SaveToFile(file));
-    view.SetFilename({});
-    presentations.Clear();
-    int scope = 0;
-    ASSERT_TRUE(presentations.AddPSFromFile(file, scope));
+    restart();
     EXPECT_EQ(centers(), moved) << "after a restart";
     view.Display().SetWindow(500, view.Display().WindowCenter() + 5);
     EXPECT_EQ(centers(), QList<double>({135, 235, 335, 435, 535})) << "the next drag moves all slices";
+}
+
+TEST_F(ViewTest, AWindowSetInPetHoldsForAllSlices) {
+    open(Phantom(Phantom::MR));
+    centreWindows("PT");
+    EXPECT_EQ(centers(), QList<double>({100, 200, 300, 400, 500})) << "each its own until then";
+    view.Display().SetWindow(50, 130);
+    const QList<double> alike(names.size(), 130);
+    EXPECT_EQ(centers(), alike);
+    restart();
+    EXPECT_EQ(centers(), alike) << "after a restart";
+    EXPECT_EQ(view.Display().WindowWidth(), 50);
 }
 
 TEST_F(ViewTest, ResettingTheWindowGivesEachImageItsOwnAgain) {
