@@ -245,6 +245,19 @@ TEST_F(BuiltInTexts, AreShortWhileCineRuns) {
     EXPECT_EQ(MakeCineTexts(film)[2], "Img: 7") << "the frame of a film";
 }
 
+TEST_F(BuiltInTexts, SayThatAMaskIsNotSubtracted) {
+    const char angiogram[] = "1.2.840.10008.5.1.4.1.1.12.1";
+    TdcmOverlay own;
+    own.SOPClassUID = angiogram;
+    own.LBLabel[0] = ";";
+    ViewState state = StateOf(angiogram, {{0x0028, 0x1090, "SUB"}});
+    state.texts = std::make_shared<const TdcmOverlayArray>(TdcmOverlayArray{own});
+    EXPECT_EQ(MakeCornerTexts(state, 1).Text(CornerTexts::LeftBottom1), "Not subtracted");
+    EXPECT_EQ(MakeCineTexts(state).last(), "Not subtracted");
+    EXPECT_EQ(
+        MakeCornerTexts(StateOf(angiogram, {{0x0028, 0x1090, "NAT"}}), 1).Text(CornerTexts::LeftBottom1), "");
+}
+
 TEST(OverlayMapping, ReadsRecordsAndPassesOverFaults) {
     TestInstallation installation;
     const QString file = installation.path("OverlayMapping.script");

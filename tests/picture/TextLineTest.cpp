@@ -9,6 +9,7 @@
 #include "picture/layers/MarkLayers.h"
 #include "picture/layers/OverlayTexts.h"
 #include "picture/layers/TextLine.h"
+#include "picture/pixels/Filters.h"
 #include "support/Phantom.h"
 #include "support/TestInstallation.h"
 
@@ -43,6 +44,15 @@ QImage paintedTexts(const ViewState& state, QSize size) {
     QPainter painter(&picture);
     MakeTextLayer()->paint(painter, state, GeometryOf(state, size), picture.rect());
     return picture;
+}
+
+int linesAtTheLeft(const ViewState& state) {
+    const QImage picture = paintedTexts(state, {600, 500});
+    int lines = 0;
+    for (int y = 1; y < picture.height(); ++y)
+        lines +=
+            count(picture, {0, y, 150, 1}, isBright) > 0 && count(picture, {0, y - 1, 150, 1}, isBright) == 0;
+    return lines;
 }
 
 }  // namespace
@@ -140,4 +150,40 @@ TEST(Texts, InALowPictureThePlaceOfThePointedPixelCoversNoLetter) {
     const int free = letters();
     state.data.ScrPosX = state.data.ScrPosY = 5;
     EXPECT_EQ(letters(), free);
+}
+
+TEST(Texts, APictureSaysHowItDiffersFromThatOfTheDevice) {
+    TestInstallation installation;
+    ViewState state = StateOfFile({Phantom(Phantom::CT).write(installation.path("ct"))[0], 1});
+    state.showTexts = true;
+    state.showRuler = false;
+    const int before = linesAtTheLeft(state);
+    state.picture = ApplyFilter(state.picture, Filter::Soften);
+    EXPECT_EQ(linesAtTheLeft(state), before + 1);
+
+    auto frame = std::make_shared<PixelFrame>(*state.image->frame);
+    frame->overlay = QByteArray(frame->columns * frame->rows, '\0');
+    auto image = std::make_shared<LoadedImage>(*state.image);
+    image->frame = frame;
+    state.image = image;
+    state.showOverlay = false;
+    EXPECT_EQ(linesAtTheLeft(state), before + 1) << "an overlay without marks";
+    frame->overlay[9] = char(255);
+    EXPECT_EQ(linesAtTheLeft(state), before + 3);
+    state.showOverlay = true;
+    EXPECT_EQ(linesAtTheLeft(state), before + 1);
+
+    // In a low picture the letter stays free, however many notes there are.
+    state.showOverlay = false;
+    state.realSize = true;
+    state.data.LossyCompression = 1;
+    state.textStyle.minSize = 16;
+    const auto letters = [&] {
+        return count(paintedTexts(state, {240, 160}), {0, 0, 240, 160},
+                     [](QRgb p) { return qGreen(p) > 230; });
+    };
+    const int covered = letters();
+    state.realSize = false;
+    state.data.LossyCompression = 0;
+    EXPECT_EQ(letters(), covered);
 }

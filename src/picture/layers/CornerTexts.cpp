@@ -168,6 +168,14 @@ void addStudyDate(const QString& date, CornerTexts& texts) {
     texts.labels[CornerTexts::StudyDate].text = text("CornerStudyDate", "Study date:") + ' ' + day;
 }
 
+// "Not subtracted" for an image that names a mask, since views show it without subtracting the mask; else
+// empty.
+QString lackOfMask(const ViewState& state) {
+    const bool lacks = state.image && state.image->header &&
+                       state.image->header->ReadTagValue(0x0028, 0x1090) == QLatin1String("SUB");
+    return lacks ? text("NotSubtracted", "Not subtracted") : QString();
+}
+
 }  // namespace
 
 CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
@@ -182,6 +190,10 @@ CornerTexts MakeCornerTexts(const ViewState& state, double exactZoom) {
         if (overlay.SOPClassUID == state.data.SopClassUID || overlay.SOPClassUID == QLatin1String("{ALL}"))
             applyOverlayTemplate(overlay, source, texts);
     addStudyDate(state.data.StudyDate, texts);
+    if (const QString lack = lackOfMask(state); !lack.isEmpty()) {
+        QString& lowest = texts.labels[CornerTexts::LeftBottom1].text;
+        lowest = lowest.isEmpty() ? lack : lack + ' ' + lowest;
+    }
     return texts;
 }
 
@@ -195,5 +207,6 @@ QStringList MakeCineTexts(const ViewState& state) {
                       text("CineImage", "Img: %1").arg(isSeveral ? state.frameNumber() : data.ImageNum)};
     if (data.FrameRate >= 1)
         lines += text("CineRate", "Recomm. Frame Rate: %1").arg(int(std::nearbyint(1000.0 / data.FrameRate)));
+    if (const QString lack = lackOfMask(state); !lack.isEmpty()) lines += lack;
     return lines;
 }

@@ -43,6 +43,17 @@ QStringList calibrationNote(const ViewState& state) {
     return {};
 }
 
+// Says in what the picture differs from the one that the device has made.
+QStringList changeNotes(const ViewState& state) {
+    QStringList notes;
+    if (state.data.LossyCompression) notes += text("LossyCompression", "Lossy Compression!");
+    if (state.picture != state.image->picture) notes += text("Filtered", "Filtered");
+    const PixelFramePtr& frame = state.image->frame;
+    if (!state.showOverlay && frame && frame->overlay.contains(char(255)))
+        notes += {text("DeviceMarks", "Marks of the device"), text("DeviceMarksHidden", "are hidden")};
+    return notes;
+}
+
 // Lays out and paints the texts of one picture.
 class TextPainter {
 public:
@@ -66,7 +77,7 @@ public:
     void Paint() {
         const bool shown = m_state.showTexts && !m_state.cineTexts;
         QStringList notes = calibrationNote(m_state);
-        if (shown && m_state.data.LossyCompression) notes += text("LossyCompression", "Lossy Compression!");
+        if (shown) notes += changeNotes(m_state);
         if (m_state.showTexts) CountLines(int(notes.size()));
         TopLines(shown);
         BottomLines(shown);
@@ -85,6 +96,7 @@ public:
         int y = std::max(m_edge + std::max(m_topLines, m_middleLines) * m_lineHeight,
                          m_height / 2 - m_lineHeight / 2 - 6 - int(notes.size()) * m_lineHeight);
         for (const QString& note : notes) {
+            if (y + 2 * m_lineHeight > m_height - m_edge) break;  // the last line is that of the left letter
             Text({atRight ? m_width - m_edge - WidthOf(note) : m_edge, y}, note, Color());
             y += m_lineHeight;
         }
