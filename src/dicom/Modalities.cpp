@@ -29,7 +29,7 @@ QString SortModalityList(const QString& modalities) {
 }
 
 bool HoldsPictures(const QString& modality) {
-    static const QStringList without{"RTSTRUCT", "RTPLAN", "RTRECORD", "REG", "FID",
-                                     "KO",       "PR",     "RAW",      "RWV"};
+    static const QStringList without{"RTSTRUCT", "RTPLAN", "RTRECORD", "RTDOSE", "REG",
+                                     "FID",      "KO",     "PR",       "RAW",    "RWV"};
     return !without.contains(modality);
 }

@@ -13,6 +13,6 @@ public:
 /// The first modality of a list in the order of TModalitySorter; empty for an empty list.
 QString SortModalityList(const QString& modalities);
 
-/// Whether objects show a picture of their own: not presentation states, structures, plans, registrations,
-/// notes, raw data.
+/// Whether objects show a picture that makes sense alone: not presentation states, structures, plans, doses,
+/// registrations, notes, raw data.
 bool HoldsPictures(const QString& modality);

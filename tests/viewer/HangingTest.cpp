@@ -453,7 +453,7 @@ TEST_P(WithoutPictures, ASeriesGetsNoView) {
     EXPECT_EQ(Shown(), QStringList("Early"));
 }
 
-INSTANTIATE_TEST_SUITE_P(Hanging, WithoutPictures, testing::Values("RTSTRUCT", "PR"));
+INSTANTIATE_TEST_SUITE_P(Hanging, WithoutPictures, testing::Values("RTSTRUCT", "RTDOSE", "PR"));
 
 TEST_F(HangingWhileRetrieving, WithoutDescriptionsItIsMatchedAgainWhenAllSeriesAreHere) {
     OpenWithFirstSeries(Numbers);

@@ -18,6 +18,7 @@
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
+#include "database/ImportFileToDatabase.h"
 #include "database/ReadStudies.h"
 #include "imageview/Cursors.h"
 #include "imageview/ReadingData.h"
@@ -1041,6 +1042,47 @@ TEST_F(Reading, ACalibrationHoldsForItsFileOnce) {
         calibrations += measurements().At(id)->IsCalibration();
     EXPECT_EQ(calibrations, 1);
     EXPECT_EQ(measurements().All().size(), film.slices + 1);
+}
+
+TEST_F(Reading, ADoseComesWhenItIsAskedFor) {
+    Phantom ct(Phantom::CT), dose(Phantom::EnhancedMR);
+    dose.studyUid = ct.studyUid;
+    dose.frameOfReferenceUid = ct.frameOfReferenceUid;
+    dose.seriesNumber = 2;
+    const QString file = dose.write(installation.path("dose")).first();
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0008,0060)=RTDOSE", "-m",
+                                             "(0008,0016)=1.2.840.10008.5.1.4.1.1.481.2", file}),
+              0);
+    ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    Read({&ct});
+    Parts().placement.SetSplitView(2, 1, 1);
+    EXPECT_TRUE(view(2)->Filename().isEmpty());
+    wheel(view(), 3);
+    ASSERT_TRUE(comesTo(3));
+    const SeriesPlace place = Parts().studies.Places(0).value(1);
+    ASSERT_EQ(place.seriesUid, dose.seriesUid);
+    Parts().placement.LoadSeriesIntoView(view(2), place);
+    EXPECT_TRUE(comesTo(3, 2)) << "the level of the CT";
+}
+
+TEST_F(Reading, TheViewThatTheLineIsDrawnInIsCalibrated) {
+    Phantom front(Phantom::Radiograph), side(Phantom::Radiograph);
+    Read({&front, &side});
+    run("CalibrateBtn");
+    PreparedAnswers answers;
+    answers.Use([](QDialog& form) {
+        form.findChild<QLineEdit*>()->setText("25");
+        return int(QDialog::Accepted);
+    });
+    const QPoint from = view(2)->Geometry().screenFromImage({100, 100}).toPoint();
+    QTest::mousePress(view(2), Qt::LeftButton, {}, from);
+    QTest::mouseRelease(view(2), Qt::LeftButton, {}, from + QPoint(40, 0));
+    const auto isCalibrated = [](TdView* view) {
+        return CalibrationOf(*view->Marking().Snapshot()).has_value();
+    };
+    EXPECT_TRUE(isCalibrated(view(2)));
+    EXPECT_FALSE(isCalibrated(view(1)));
+    EXPECT_FALSE(view(1)->Marking().IsCalibrating()) << "once is enough";
 }
 
 TEST_F(Reading, CopiesGoOnlyToImagesThatTheyFit) {

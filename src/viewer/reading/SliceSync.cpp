@@ -27,7 +27,7 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
     connect(&imageSteps, &ImageSteps::Moved, this, &SliceSync::follow);
     // A series that comes into a coupled view opens at the level of its body, with "Bind" at its first image.
     connect(&placement, &SeriesPlacement::SeriesShown, this, [this, &imageSteps](TdView* view) {
-        if (!view->Synchronize()) return;
+        if (!view->Synchronize()) return placeDose(view);
         m_apart.remove(view);
         if (!imageSteps.ThroughSeries) showLevels();
         takePlaces();
@@ -240,6 +240,16 @@ void SliceSync::showLevels() {
         const auto planes = m_studies.Planes(m_placement.PlaceOf(view));
         if (const auto image = SliceAt(own->shown, *planes, view->LoadedImageNumber())) show(view, *image);
     }
+}
+
+// Shows a dose at the level to which the reader has paged the images that it belongs to, also while nothing
+// is coupled: its first slices are black.
+void SliceSync::placeDose(TdView* view) {
+    const SeriesPlace place = m_placement.PlaceOf(view);
+    if (view->LoadedImageNumber() > 0 || m_studies.Description(place).modality != "RTDOSE") return;
+    const BodyLevel* own = levelOf(view);
+    if (!own) return;
+    if (const auto image = SliceAt(own->paged, *m_studies.Planes(place), 0)) show(view, *image);
 }
 
 void SliceSync::show(TdView* view, int image) {

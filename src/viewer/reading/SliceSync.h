@@ -64,6 +64,7 @@ private:
     void follow(TdView* moved, int before);
     void moveLevels(const TdView* moved, int before, const QList<TdView*>& views);
     void showLevels();
+    void placeDose(TdView* view);
     void takePlaces(int gone = 0);
     void show(TdView* view, int image);
     void showHidden();
