@@ -19,6 +19,7 @@
 #include "support/FileContent.h"
 #include "ui/CommandTable.h"
 #include "ui/PreparedAnswers.h"
+#include "ui/dialogs/ExportDialog.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
 #include "viewer/StudyDisplay.h"
@@ -118,6 +119,25 @@ TEST_F(Output, PicturesGetTheNameThatWasTyped) {
     ASSERT_TRUE(Until([&] { return Written().size() == 4; }));
     EXPECT_TRUE(Written().filter("All").first().endsWith("S1 I1 (2).bmp"))
         << Written().join('|').toStdString();
+}
+
+TEST_F(Output, ATypedNameWithoutTextsNamesNoPatient) {
+    Open({Series("Holm^Ida", 1), Series("Berg^Ole", 1)});
+    PreparedAnswers answers;
+    const auto written = [&](const QString& name, bool texts) {
+        TExportDialog::GetInstance().SetShowOverlay(texts);
+        const qsizetype before = Written().size();
+        answers.Choose({folder + name});
+        Run("allegeladenenStudien1");
+        EXPECT_TRUE(Until([&] { return Written().size() == before + 2; }));
+        TExportDialog::GetInstance().SetShowOverlay(true);
+        return Written().filter(name);
+    };
+    EXPECT_EQ(written("Subject-017", false),
+              QStringList({"Subject-017 1 S1 I1.jpg", "Subject-017 2 S1 I1.jpg"}));
+    EXPECT_EQ(written("Shown", true).filter("Holm").size(), 1);
+    EXPECT_EQ(written("AllStudies", false).filter("Holm").size(), 1)
+        << "the next export would get the same names";
 }
 
 TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {

@@ -110,10 +110,15 @@ void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures
     output.TakeChoice();
     const QFileInfo chosen(dialog.FileName());
     const QString ending = '.' + chosen.suffix();
+    // Who types a name and leaves the texts out may give the pictures away without the patients' names.
+    const bool isNameless = !dialog.ShowOverlay() && chosen.completeBaseName() != proposed;
     QSet<QString> names;
     QList<PictureFile> files;
     for (const Picture& picture : pictures) {
-        const QString addition = pictures.size() > 1 ? picture.name : QString();
+        QString addition = picture.name;
+        if (!picture.owner.isEmpty())
+            addition.prepend(' ' + (isNameless ? QString::number(picture.study + 1) : picture.owner));
+        if (pictures.size() == 1) addition.clear();
         const auto name = [&](const QString& number) {
             return chosen.path() + '/' + shortened(chosen.completeBaseName(), addition + number + ending);
         };
@@ -171,7 +176,8 @@ void ImageExport::ExportLoadedStudiesClick() {
     QList<Picture> pictures;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
         for (Picture picture : PicturesOf(study)) {
-            picture.name.prepend(' ' + Caption(study));
+            picture.owner = Caption(study);
+            picture.study = study;
             pictures << picture;
         }
     Export(TNyLocalize::Localize("ExportStudies", "AllStudies"), pictures);
@@ -195,8 +201,9 @@ void ImageExport::ExportCurrentSelectionClick() {
     QList<Picture> pictures;
     for (int image = 0; image < selected.size(); ++image) {
         const QString key = selected[image].text(2);
-        const QString owner = areSeveral ? ' ' + Caption(owners.value(key)) : QString();
-        pictures << Picture{selected, image, false, owner + names.value(key)};
+        const int study = owners.value(key);
+        pictures << Picture{selected, image, false, names.value(key), areSeveral ? Caption(study) : QString(),
+                            study};
     }
     Export(studies.size() == 1 ? Caption(*studies.cbegin())
                                : TNyLocalize::Localize("ExportSelection", "Selection"),

@@ -27,7 +27,9 @@ private:
         QList<FrameKey> images;
         int first = 0;
         bool isPage = false;
-        QString name;  ///< the end of the file name: " S7 I16"
+        QString name;     ///< the end of the file name: " S7 I16"
+        QString owner{};  ///< patient and study in the file name; empty when all pictures are of one study
+        int study = 0;    ///< the number that replaces the owner in names that shall not tell the patient
     };
     /// Asks for a name and writes the pictures. A single picture gets exactly this name; the names of several
     /// begin with it.
