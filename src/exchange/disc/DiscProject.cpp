@@ -255,6 +255,7 @@ void DiscProject::AddStudy(const TStudyInfo& study, const QString& folder, bool 
         m_pages->AddStudy2Index(study.StudyDate, QString(study.Modalities).replace('\\', '/'), folder);
     }
     AddPresentationStates(study, folder);
+    m_states = StoredStates(study);
     int number = 0;
     for (const TSeriesInfo& series : study.Series)
         if (series.SerModality != "PR") AddSeries(series, folder, numbered("SER", ++number));
@@ -336,7 +337,7 @@ QFuture<void> DiscProject::Draw(QList<Picture>& pictures, const QString& folder,
             if (picture.frame.file.isEmpty())
                 reportIcon().save(file, "JPG", 100);
             else
-                SaveWholePicture(picture.frame, file);
+                SaveWholePicture(picture.frame, *m_states, file);
             picture.size = QImageReader(file).size();
         } catch (const std::exception& e) {
             TLogger::getInstance()->LogError(QString("Object could not be converted to JPG. ") + e.what(),

@@ -12,6 +12,7 @@
 class QThreadPool;
 class TdcmDirObj;
 class TdcmHdrObj;
+class TprivatePRContainer;
 class THtmlPageClass;
 
 /// The order for a disc project: what it holds, and where it is made. The UI thread writes the order; any
@@ -93,6 +94,7 @@ private:
     TArrStudyInfo m_former;  ///< studies of the project that is extended
     std::unique_ptr<TdcmDirObj> m_directory;
     std::unique_ptr<THtmlPageClass> m_pages;
+    std::shared_ptr<const TprivatePRContainer> m_states;  ///< of the study that is being added
     QStringList m_written;  ///< paths of the written objects, below the disc's root
     DiscOutcome m_outcome;
     std::atomic<int> m_done = 0;

@@ -28,6 +28,7 @@ struct MailContent::Object {
     QString source, target;  ///< the stored file; the file for the mail, without ending
     QString title;           ///< names the object in messages to the user
     ObjectKind kind = ObjectKind::Picture;
+    std::shared_ptr<const TprivatePRContainer> states;  ///< of the object's study, for pictures
     bool isMissing = false;
 };
 
@@ -77,6 +78,7 @@ MailContent::MailContent(const TMailSettings& settings, std::shared_ptr<Pseudony
 QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) const {
     QList<Object> objects;
     QSet<QString> sources, names;
+    std::shared_ptr<const TprivatePRContainer> states;
     const auto add = [&](const QString& file, const QString& title, ObjectKind kind) {
         const QString path = file.section("#FRM", 0, 0);
         if (path.isEmpty() || sources.contains(path)) return;
@@ -87,9 +89,10 @@ QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) 
         QString name = own;
         for (int i = 2; names.contains(name.toLower()); ++i) name = QString("%1-").arg(i) + own;
         names << name.toLower();
-        objects.append({path, m_files + name, title, kind});
+        objects.append({path, m_files + name, title, kind, states});
     };
-    for (const TStudyInfo& study : studies)
+    for (const TStudyInfo& study : studies) {
+        if (!IsDicom()) states = StoredStates(study);
         for (const TSeriesInfo& series : study.Series) {
             // A presentation state alone is no picture.
             if (!IsDicom() && series.SerModality == "PR") continue;
@@ -99,6 +102,7 @@ QList<MailContent::Object> MailContent::ObjectsOf(const TArrStudyInfo& studies) 
                 add(image.ImgFilename, title + ' ' + image.ImageNumber, kindOfObject(image.SopClassUID));
             for (const QString& file : UnlistedFiles(series)) add(file, title, ObjectKind::Nothing);
         }
+    }
     return objects;
 }
 
@@ -120,7 +124,7 @@ void MailContent::MakePicture(const Object& object) const {
         if (page.isEmpty()) throw Error(object.source + ": the report cannot be read");
         return WriteFile(object.target + ".HTM", page);
     }
-    SaveWholePicture({object.source}, object.target + ".JPG");
+    SaveWholePicture({object.source}, *object.states, object.target + ".JPG");
 }
 
 QStringList MailContent::Prepare(const TArrStudyInfo& studies) {

@@ -1,5 +1,6 @@
 #include <QDirIterator>
 #include <QFile>
+#include <QImage>
 #include <QProcess>
 #include <QRegularExpression>
 
@@ -10,8 +11,10 @@
 #include "database/PresentationStateFiles.h"
 #include "dicom/DcmHdrObj.h"
 #include "dicom/DcmSRObj.h"
+#include "exchange/Pictures.h"
 #include "exchange/disc/DiscFiles.h"
 #include "exchange/disc/DiscProject.h"
+#include "picture/states/PresentationState.h"
 #include "platform/Folders.h"
 #include "support/FileContent.h"
 #include "support/SharedInstallation.h"
@@ -121,6 +124,42 @@ TEST_F(DiscProjectTest, EveryObjectLiesWhereTheDirectorySays) {
                                    "DICOM/S00001/SER00001/I00003", "DICOM/S00001/SER00001/I00004",
                                    "DICOM/S00001/SER00001/I00005", "DICOM/S00001/SER00002/I00001",
                                    "DICOM/S00002/SER00001/I00001"}));
+}
+
+TEST_F(DiscProjectTest, PicturesAreTurnedAsStoredAndNameTheSide) {
+    const Phantom film(Phantom::Radiograph);
+    const TStudyInfo study = archive.Add(film);
+    const QString file = FilesOf(Order({study}).studies).first();
+    const auto picture = [&] {
+        const QString jpeg = archive.installation.path("film.jpg");
+        SaveWholePicture({file}, *StoredStates(study), jpeg);
+        return QImage(jpeg).convertToFormat(QImage::Format_Grayscale8);
+    };
+    // How many pixels differ by more than JPEG's own noise.
+    const auto difference = [](const QImage& a, const QImage& b) {
+        int count = 0;
+        for (int y = 0; y < a.height(); ++y)
+            for (int x = 0; x < a.width(); ++x)
+                count += std::abs(qRed(a.pixel(x, y)) - qRed(b.pixel(x, y))) > 30;
+        return count;
+    };
+    const QImage taken = picture();
+
+    TdcmPRObj state;
+    const PRImage image = TdcmPRObj::CreateRefImgSeqItem(TdcmHdrObj(file));
+    state.CreateNewPRObject();
+    state.AddImageReference(image, film.seriesUid);
+    state.SetTurn(image, {true, false, 0});
+    state.SetWindow(image, {.center = 1, .width = 1});
+    ASSERT_TRUE(state.SaveToFile(Archive::Instance().Box().studyFolder(film.studyUid) + "PS0.pre"));
+    const QImage stored = picture();
+    EXPECT_GT(difference(stored, taken), 1000);
+    EXPECT_EQ(difference(stored, taken.mirrored(true, false)), 0) << "the window is the film's own";
+
+    for (const QString side : {"U", "R"}) {
+        ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-i", "(0020,0062)=" + side, file}), 0);
+        EXPECT_EQ(difference(picture(), stored) > 50, side == "R");
+    }
 }
 
 TEST_F(DiscProjectTest, TheViewerShowsTheHousesBannerWithoutPages) {
