@@ -1494,6 +1494,29 @@ TEST_F(Browser, AStudyIsHeldWhileItsCorrectionIsFilledIn) {
     EXPECT_FALSE(other.IsUsedByOthers(study));
 }
 
+TEST_F(Browser, ModifyOffersTheValuesOfAnOnlySeriesOnItsRow) {
+    Import("Holm^Ida", "1");
+    ASSERT_TRUE(until([&] { return List().Count() == 1; }));
+    List().TickAll(true);
+    StudyTable* table = form->Parts().table;
+    const QModelIndex study = List().index(0, 0);
+    table->expand(study);
+    ASSERT_TRUE(until([&] { return List().rowCount(study) == 2; }));
+    const auto offersSeries = [&](const QModelIndex& row) {
+        table->setCurrentIndex(row);
+        bool isOffered = false;
+        PreparedAnswers answers;
+        answers.Use([&](QDialog& window) {
+            isOffered = !window.findChild<QWidget*>("ModifyGridSeries")->isHidden();
+            return int(QDialog::Rejected);
+        });
+        StudyModification(form.get()).Modify();
+        return isOffered;
+    };
+    EXPECT_FALSE(offersSeries(study));
+    EXPECT_TRUE(offersSeries(List().index(1, 0, study)));
+}
+
 TEST_F(Browser, DeleteTakesWhatTheQuestionNames) {
     Phantom first(Phantom::CT), second(Phantom::CT);
     first.slices = 4;

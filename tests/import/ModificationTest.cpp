@@ -368,6 +368,21 @@ TEST_F(Modification, MedicalTextsStayWithAPatientWhoGetsHisFirstId) {
     }
 }
 
+TEST_F(Modification, ANewSideReachesTheFrames) {
+    Phantom film(Phantom::EnhancedMR);
+    ASSERT_NE(ImportFileToDatabase(film.write(installation.path("film")).first(), false), "");
+    ModificationOrder side = order({});
+    side.studyUid = side.newStudyUid = film.studyUid;
+    side.elements = {{Tag::Laterality, "Laterality", "R"}};
+    ASSERT_EQ(modify(side).first, ModificationRun::Done);
+    const TdcmHdrObj stored(
+        Archive::Instance().Box().imageFile(film.studyUid, film.seriesUid, film.sopInstanceUid(0)));
+    EXPECT_EQ(stored.GetSubSequenceItem(Tag::SharedFunctionalGroupsSequence, 1)
+                  ->GetSubSequenceItem(Tag::FrameAnatomySequence, 1)
+                  ->ReadTagValue(Tag::FrameLaterality),
+              "R");
+}
+
 TEST_F(Modification, WhatComesMeanwhileIsNotForgotten) {
     first.slices = 10;
     const QStringList more = first.write(installation.path("more")).mid(4);
