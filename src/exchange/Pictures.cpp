@@ -25,11 +25,10 @@ void turn(ViewState& state, const TprivatePRContainer& states) {
     state.angle = turn->angle;
 }
 
-// "R CC" for a right breast seen from above. Empty for what has no side, or one in the middle ("U").
+// "R CC" for a right breast seen from above. Empty for what has no side.
 QString sideOf(const LoadedImage& image) {
     const QString side = GetTagText(QStringLiteral("0020,0062"), *image.header, image.key.frame);
-    return side.isEmpty() || side == QLatin1String("U") ? QString()
-                                                        : (side + ' ' + image.data.ViewPosition).trimmed();
+    return side.isEmpty() ? side : (side + ' ' + image.data.ViewPosition).trimmed();
 }
 
 // Writes large letters with a broad outline, which can be read on any film, also when it is shown smaller.
