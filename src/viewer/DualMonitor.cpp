@@ -16,7 +16,7 @@ QList<QRect> monitors() {
     return areas;
 }
 
-// The left monitor of the first pair; -1 when there is none.
+// The left monitor of the suggested pair; -1 when there is none.
 int leftOfPair() {
     QList<QRect> areas = monitors();
     // Qt scales the size of a monitor, but not its place.
@@ -74,14 +74,18 @@ TDualModeDialog::TDualModeDialog(QWidget* AOwner) : TNyCustomForm(AOwner) {
 }
 
 int TDualMonitorHandler::SuggestedPair(const QList<QRect>& monitors) {
+    int suggested = -1;
     for (int i = 0; i < monitors.size(); ++i)
         for (int j = i + 1; j < monitors.size(); ++j) {
             const QRect &a = monitors[i], &b = monitors[j];
             if (a.size() != b.size()) continue;
-            if (qAbs(b.left() + b.width() - a.left()) <= 1) return j;  // scaled sizes are rounded
-            if (qAbs(a.left() + a.width() - b.left()) <= 1) return i;
+            if (suggested >= 0 && a.height() <= monitors[suggested].height()) continue;
+            if (qAbs(b.left() + b.width() - a.left()) <= 1)  // scaled sizes are rounded
+                suggested = j;
+            else if (qAbs(a.left() + a.width() - b.left()) <= 1)
+                suggested = i;
         }
-    return -1;
+    return suggested;
 }
 
 bool TDualMonitorHandler::HasPair() {

@@ -27,7 +27,7 @@ TEST(SeriesLayout, FollowsTheNumberOfSeries) {
     for (const auto& one : cases) EXPECT_EQ(AutoSplitLayout(one.series, one.wide), one.grid) << one.series;
 }
 
-TEST(DualMonitor, FindsTheFirstPairOfEqualMonitors) {
+TEST(DualMonitor, FindsTheTallestPairOfEqualMonitors) {
     const QRect left(0, 0, 1920, 1080), right(1920, 0, 1920, 1080), third(3840, 0, 1920, 1080);
     EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left}), -1);
     EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, right}), 0);
@@ -35,6 +35,11 @@ TEST(DualMonitor, FindsTheFirstPairOfEqualMonitors) {
     EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, QRect(1920, 0, 1280, 1024)}), -1);
     EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, third}), -1);
     EXPECT_EQ(TDualMonitorHandler::SuggestedPair({QRect(-1280, 0, 1280, 1024), right, third}), 1);
+
+    const QRect diagnostic(3840, 0, 1200, 1600), beside(5040, 0, 1200, 1600);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, right, diagnostic, beside}), 2);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({beside, diagnostic, left, right}), 1);
+    EXPECT_EQ(TDualMonitorHandler::SuggestedPair({left, right, diagnostic}), 0) << "one alone is no pair";
 }
 
 TEST(ViewSetup, CacheStaysWithinTheFreeMemory) {
