@@ -118,11 +118,15 @@ bool TDualMonitorHandler::ShowOverPair(TNyCustomForm& form) {
 bool TDualMonitorHandler::Covers(const TNyCustomForm& form, bool pair) {
     if (pair) return form.isVisible() && form.frameGeometry() == pairArea();
     const QList<QRect> areas = monitors();
-    return std::any_of(areas.begin(), areas.end(),
-                       [&](const QRect& area) { return area.contains(form.geometry()); });
+    return std::any_of(areas.begin(), areas.end(), [&](const QRect& area) {
+        return area.adjusted(-1, -1, 1, 1).contains(form.geometry());  // scaled sizes are rounded
+    });
 }
 
 void TDualMonitorHandler::ApplySingleModeTo(TNyCustomForm& form) {
+    // Made smaller and maximized again at once, a maximized window would be painted in the smaller size.
+    if (form.isVisible() && form.isMaximized())
+        return form.windowHandle()->setFlag(Qt::FramelessWindowHint, false);
     // A desktop takes a window of the monitor's size for a full screen, which cannot be maximized.
     const QRect area = QGuiApplication::screens().at(monitorOf(form))->availableGeometry();
     place(form, {area.topLeft(), area.size() * 3 / 4}, true);

@@ -210,6 +210,21 @@ TEST_F(Layout, AMaximizedWindowIsKeptOnTheMonitorThatItWasMovedTo) {
     EXPECT_EQ(place.Width, 960) << "the size to come back to is that of the normal state";
 }
 
+TEST_F(Layout, AWindowThatFillsAMonitorStaysAsItIs) {
+    const QRect monitor = form->screen()->geometry(), normal(10, 20, 700, 600);
+    form->setMinimumSize(1, 1);
+    for (const int beyond : {1, 2}) {
+        form->setGeometry(monitor.adjusted(0, 20, 0, beyond));
+        EXPECT_EQ(TDualMonitorHandler::Covers(*form, false), beyond == 1) << "a scaled size is rounded";
+    }
+    Open({Study("Patient", {"A"})});
+    form->setGeometry(normal);
+    form->showMaximized();
+    form->Commands()->Find("Single1")->trigger();
+    EXPECT_TRUE(form->isMaximized());
+    EXPECT_EQ(form->normalGeometry(), normal) << "it was made smaller meanwhile";
+}
+
 TEST_F(Layout, MonitorsThatAreScaledAreAPairToo) {
     const char* scale = "1.75";  // 1200 pixels become 686, which are 1200.5
     if (qEnvironmentVariable("QT_SCALE_FACTOR") == scale)
