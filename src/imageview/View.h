@@ -75,6 +75,7 @@ public:
     /// Removes the picture, also those of the tiles, until the next one is loaded.
     void ClearPicture();
     bool IsLoading() const { return m_loading; }
+    void SetEmptyText(const QString& text);  ///< shown in the middle while the view is empty
 
     const ViewState& State() const { return m_display.State(); }
     const ViewGeometry& Geometry() const { return m_display.Geometry(); }
@@ -227,6 +228,7 @@ private:
 
     FrameKey m_key;  ///< the picture asked for last; State().image is the picture shown
     bool m_loading = false;
+    QString m_emptyText;
     ViewDisplay m_display;
     std::shared_ptr<const SeriesFiles> m_files;
     int m_loadedImageNumber = 0;

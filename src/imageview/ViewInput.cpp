@@ -113,8 +113,15 @@ ViewState TdView::paintedState() const {
     return state;
 }
 
+void TdView::SetEmptyText(const QString& text) {
+    m_emptyText = text;
+    update();
+}
+
 void TdView::paintNotice(QPainter& painter) const {
-    const QString text = State().image ? WhyNoPicture(*State().image) : QString();
+    const QString text = State().image          ? WhyNoPicture(*State().image)
+                         : m_key.file.isEmpty() ? m_emptyText
+                                                : QString();
     if (text.isEmpty()) return;
     painter.save();
     QFont font = painter.font();

@@ -6,6 +6,7 @@
 #include "dicom/Modalities.h"
 #include "imageview/View.h"
 #include "network/DcmNetThreadHandler.h"
+#include "ui/language/Language.h"
 #include "viewer/SeriesLayout.h"
 #include "viewer/ViewPool.h"
 
@@ -194,6 +195,11 @@ bool SeriesPlacement::isShown(const SeriesPlace& place, int monitor) const {
 void SeriesPlacement::AutoLoadSeries(int monitor) {
     m_cleared.clear();
     fillViews(monitor);
+    const QString reason =
+        IsPlaced && !settings().AutoLoadSeries
+            ? TNyLocalize::Localize("LoadingIsOff", "Automatic loading is off (menu “View”).")
+            : QString();
+    for (TdView* view : m_pool.ViewsOf(monitor)) view->SetEmptyText(reason);
 }
 
 void SeriesPlacement::fillViews(int monitor) {

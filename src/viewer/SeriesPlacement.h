@@ -46,7 +46,7 @@ public:
     void RestoreMonitorSplits();  ///< takes the grids from the settings
 
     /// Opens a series in each empty view of the monitor, when the setting AutoLoadSeries is on and the study
-    /// is laid out.
+    /// is laid out. With the setting off, the empty views say so.
     void AutoLoadSeries(int monitor);
     /// Sets the study for the second thumbnail bar, and for the second monitor if there is one. With an empty
     /// UID both monitors belong to the main study. The views change only at the next layout.

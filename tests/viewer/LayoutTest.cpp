@@ -122,6 +122,26 @@ TEST_F(Layout, ALargerGridKeepsWhatTheReaderSees) {
     EXPECT_EQ(Shown(), (QStringList{"Second", "Phantom series"})) << "each series once";
 }
 
+TEST_F(Layout, EmptyViewsSayThatNothingIsLoaded) {
+    Settings().AutoLoadSeries = false;
+    const auto isBlack = [](TdView* view) {
+        const QImage picture = view->grab(view->rect().adjusted(9, 9, -9, -9)).toImage();
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (qGray(picture.pixel(x, y)) > 0) return false;
+        return true;
+    };
+    form->ShowStudies({Study("Patient", {"A"})}, false);
+    TdView* view = form->GetActViewer();
+    EXPECT_TRUE(Until([&] { return !isBlack(view); }));
+    EXPECT_TRUE(view->Filename().isEmpty());
+    form->Commands()->Find("AutoLoading1")->trigger();
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), QStringList("A"));
+    Parts().placement.ClearView(view);
+    EXPECT_TRUE(isBlack(view)) << "the reader has emptied it";
+}
+
 TEST_F(Layout, TwoMonitorsShareTheSeriesOfAStudy) {
     Settings().AutoTileViews = true;
     Parts().views.SetDualMonitor(true);
