@@ -117,6 +117,23 @@ TEST_F(DicomSettingsFormTest, NodesAreAddedChangedAndDeleted) {
     EXPECT_EQ(Info()->GetDicomSettings()->DicomNodes.size(), 3u) << "Cancel keeps the settings";
 }
 
+TEST_F(DicomSettingsFormTest, ALossyTransferSyntaxSaysSoAndIsStoredByItsNumber) {
+    AddNode("Archive", "ARCHIVE", 104);
+    for (const QString uid : {"1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.50"}) {
+        TDicomSettingsForm form;
+        form.show();
+        ClickCell(form, 0, 1);
+        const bool isLossy = uid.endsWith("50");
+        Find<QComboBox>(form, "cbTransferSyntax")->setCurrentText(isLossy ? uid + " (lossy)" : uid);
+        Click(form, "btnSave");
+        EXPECT_EQ(Info()->GetDicomSettings()->GetDicomNode("Archive")->TransferSyntax, uid);
+
+        form.show();
+        ClickCell(form, 0, 1);
+        EXPECT_EQ(Find<QComboBox>(form, "cbTransferSyntax")->currentText().endsWith(" (lossy)"), isLossy);
+    }
+}
+
 TEST_F(DicomSettingsFormTest, WhatIsTypedIsSavedOrSaysWhyNot) {
     TDicomSettingsForm form;
     form.show();

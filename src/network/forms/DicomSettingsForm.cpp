@@ -21,13 +21,25 @@ enum Text { NotSaved, Success, Failed };
 
 const QString verification = "CONNECTION VERIFY";
 
-const QStringList& transferSyntaxes() {
-    static const QStringList uids{
-        "1.2.840.10008.1.2",      "1.2.840.10008.1.2.1",    "1.2.840.10008.1.2.2",
-        "1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.51", "1.2.840.10008.1.2.4.57",
-        "1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.4.81",
-        "1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.91", "1.2.840.10008.1.2.5"};
-    return uids;
+// Follows the UID of a transfer syntax in which images lose quality. Only the UID is stored.
+QString lossyMark() {
+    return ' ' + TNyLocalize::Localize("LossySyntax", "(lossy)");
+}
+
+QString shownSyntax(const QString& uid) {
+    static const QStringList lossy{"1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.51",
+                                   "1.2.840.10008.1.2.4.81", "1.2.840.10008.1.2.4.91"};
+    return lossy.contains(uid) ? uid + lossyMark() : uid;
+}
+
+QStringList transferSyntaxes() {
+    QStringList shown;
+    for (const char* uid : {"1.2.840.10008.1.2", "1.2.840.10008.1.2.1", "1.2.840.10008.1.2.2",
+                            "1.2.840.10008.1.2.4.50", "1.2.840.10008.1.2.4.51", "1.2.840.10008.1.2.4.57",
+                            "1.2.840.10008.1.2.4.70", "1.2.840.10008.1.2.4.80", "1.2.840.10008.1.2.4.81",
+                            "1.2.840.10008.1.2.4.90", "1.2.840.10008.1.2.4.91", "1.2.840.10008.1.2.5"})
+        shown << shownSyntax(uid);
+    return shown;
 }
 
 NodePage* makeNodePage() {
@@ -138,7 +150,7 @@ void TDicomSettingsForm::LoadSettings() {
     QList<NodeRow> nodes, printers;
     for (const auto& node : settings->DicomNodes) {
         const QString type = node->NodeType();
-        const NodeRow row{{node->Name, node->AETitle, node->IP, node->Port, node->TransferSyntax,
+        const NodeRow row{{node->Name, node->AETitle, node->IP, node->Port, shownSyntax(node->TransferSyntax),
                            node->CharacterSet, type.isEmpty() ? "Server" : type}};
         if (!isBlank(row)) nodes << row;
     }
@@ -164,7 +176,7 @@ void TDicomSettingsForm::SaveSettings() {
     for (const NodeRow& row : m_nodes->Rows()) {
         auto node = std::make_unique<TDNode>();
         takeCommon(*node, row);
-        node->TransferSyntax = row[NodeRow::First];
+        node->TransferSyntax = QString(row[NodeRow::First]).remove(lossyMark());
         node->CharacterSet = row[NodeRow::Second];
         node->SetNodeType(row[NodeRow::Third]);
         settings->DicomNodes.push_back(std::move(node));
