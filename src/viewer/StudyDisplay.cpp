@@ -30,10 +30,11 @@ TCustomSettings& settings() {
     return *TConfig::GetInstance()->GetInfo()->GetCustomSettings();
 }
 
-// The side bar's mode for all studies. "Sync" belongs to one study; earlier versions stored it here, too.
+// The side bar's mode for all studies. "Sync" belongs to one study, and "Scope" only opens a menu. Earlier
+// versions stored them here, too.
 int storedMode() {
     const int mode = settings().LeftToolBarIndex;
-    return mode == SideBarModes::Sync ? SideBarModes::Lines : mode;
+    return mode == SideBarModes::Sync || mode == SideBarModes::Scope ? SideBarModes::Lines : mode;
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTest>
+#include <QTimer>
 #include <QToolButton>
 
 #include "ViewerInstallation.h"
@@ -563,6 +564,22 @@ TEST_F(Reading, ScoutLinesShowTheActiveImage) {
     EXPECT_FALSE(pilot(2));
     mode(Off);
     EXPECT_FALSE(pilot(1));
+}
+
+TEST_F(Reading, TheScopeIsChosenFromItsButtonAndLinesStay) {
+    Phantom ct(Phantom::CT);
+    Read({&ct});
+    mode(Lines);
+    QTimer::singleShot(0, form.get(), [] {
+        QWidget* menu = QApplication::activePopupWidget();
+        ASSERT_NE(menu, nullptr);
+        for (const int key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Return})
+            QTest::keyClick(menu, Qt::Key(key));
+    });
+    QTest::mouseClick(form->findChild<QToolButton*>("ScopeBtnButton"), Qt::LeftButton);
+    QApplication::processEvents();
+    EXPECT_EQ(view()->Display().Scope(), 1) << "for one image";
+    EXPECT_TRUE(form->Commands()->Find("CrossLineBtn")->isChecked());
 }
 
 TEST_F(Reading, The3DCursorFindsThePointedPlace) {

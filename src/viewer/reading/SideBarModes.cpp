@@ -52,8 +52,9 @@ SideBarModes::SideBarModes(const ViewerParts& parts, SliceSync& sync, ScoutLines
     });
     for (const ModeEntry& entry : modes) {
         QToolButton* button = parts.sideBar.AddButton(commands.Find(entry.name));
-        if (button->defaultAction() == commands.Find("ScopeBtn"))
-            SetCornerMenu(button, commands.Menu("ScopePopup"));
+        if (button->defaultAction() != commands.Find("ScopeBtn")) continue;
+        SetCornerMenu(button, commands.Menu("ScopePopup"));
+        button->setPopupMode(QToolButton::InstantPopup);  // as a mode it would only end the others
     }
 }
 
