@@ -631,6 +631,7 @@ TEST_F(Hanging, TheEditorSaysHowAllOtherStudiesOpen) {
 
     Open({other});
     edit(0, [&](QDialog& dialog) {
+        dialog.findChild<QRadioButton*>("rbDefine")->click();
         const QList<QSpinBox*> sides = dialog.findChild<GeneralPage*>()->findChildren<QSpinBox*>();
         sides[0]->setValue(1);  // one row
         sides[1]->setValue(3);
@@ -701,6 +702,26 @@ TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
     edit(0);
     EXPECT_EQ(stored().defaultZoom, 0);
     EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom()) << "nothing is left of the one before";
+}
+
+TEST_F(Hanging, SavedUnderItsNameAProtocolIsReplaced) {
+    Open({Study("Patient", {"Early", "Late"})});
+    PreparedAnswers answers;
+    const auto save = [&](const QString& name) {
+        answers.Use([name](QDialog& dialog) {
+            dialog.findChild<SpecificPage*>()->SetName(name);
+            dialog.findChild<QPushButton*>("btnSave")->click();
+            return dialog.result();
+        });
+        form->Commands()->Find("HangingProtocolls1")->trigger();  // Enter answers each question
+        return HangingProtocolFile(Parts().hanging.PathForStudy()).Alternatives("Early,Late");
+    };
+    save("One");
+    EXPECT_EQ(save("Two"), (QStringList{"One", "Two"}));
+    EXPECT_EQ(save("Two"), (QStringList{"One", "Two"}));
+    Parts().placement.SetSplitView(3, 1, 1);
+    EXPECT_EQ(save("One"), (QStringList{"One", "Two"})) << "the one on the screen is not meant";
+    EXPECT_EQ(Parts().views.Grid(1), QPoint(3, 1));
 }
 
 TEST_F(Hanging, ANamedProtocolIsSavedFromEveryPage) {

@@ -178,14 +178,17 @@ bool THangingProtocolForm::saveSpecific() {
     const QString section = m_file.SectionNamed(m_specific->Description());
     const bool isOfStudy = section == m_section;
     int alternative = isOfStudy ? shownAlternative() : 0;
+    const QStringList names = m_file.Alternatives(section);
+    // Who saves under a name that is there means that protocol.
+    const bool isSameName = names.contains(m_saved.name);
+    if (isSameName && names[alternative] != m_saved.name) alternative = int(names.indexOf(m_saved.name));
     auto answer = QMessageBox::Yes;
     if (m_file.Has(section) && !(isOfStudy && m_material.isOnOneMonitor))
-        answer = ShowMessage(
-            this, {.text = Messages[AskAlternative],
-                   .details = Messages[NoRemoves].arg(m_file.Alternatives(section).value(alternative)),
-                   .type = QMessageBox::Question,
-                   .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-                   .defaultButton = QMessageBox::Yes});
+        answer = ShowMessage(this, {.text = Messages[AskAlternative],
+                                    .details = Messages[NoRemoves].arg(names.value(alternative)),
+                                    .type = QMessageBox::Question,
+                                    .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                                    .defaultButton = isSameName ? QMessageBox::No : QMessageBox::Yes});
     if (answer == QMessageBox::Cancel) return false;
     if (answer == QMessageBox::No)
         m_file.Replace(section, alternative, m_saved);
