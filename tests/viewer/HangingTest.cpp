@@ -704,6 +704,34 @@ TEST_F(Hanging, TheEditorKeepsWhatIsStoredForAllOthers) {
     EXPECT_TRUE(form->GetActViewer()->Display().FitInZoom()) << "nothing is left of the one before";
 }
 
+TEST_F(Hanging, AnotherToolForAllOthersFixesNoGrid) {
+    Settings().AutoTileViews = true;
+    const TStudyInfo wide = Study("First^Patient", {"A", "B", "C", "D"});
+    const TStudyInfo next = Study("Next^Patient", {"E", "F"});
+    PreparedAnswers answers;
+    const auto saveGeneral = [&] {
+        answers.Use([](QDialog& dialog) {
+            dialog.findChild<QTabWidget*>()->setCurrentIndex(0);
+            for (QComboBox* list : dialog.findChild<GeneralPage*>()->findChildren<QComboBox*>())
+                list->setCurrentText("Window (brightness/contrast)");  // only the list of tools has it
+            dialog.findChild<QPushButton*>("btnSave")->click();
+            return dialog.result();
+        });
+        form->Commands()->Find("HangingProtocolls1")->trigger();
+        Open({next});
+        EXPECT_EQ(Parts().tools.Current(), MouseTool::Window);
+        QFile::remove(Parts().hanging.PathForStudy());
+    };
+    Open({wide});
+    saveGeneral();
+    EXPECT_EQ(Shown(), (QStringList{"E", "F"}));
+
+    Open({wide});
+    form->Commands()->Find("SVMenuItem8")->trigger();  // the reader arranges 3 x 1 views
+    saveGeneral();
+    EXPECT_EQ(Shown(), (QStringList{"E", "F", ""}));
+}
+
 TEST_F(Hanging, SavedUnderItsNameAProtocolIsReplaced) {
     Open({Study("Patient", {"Early", "Late"})});
     PreparedAnswers answers;

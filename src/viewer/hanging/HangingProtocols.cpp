@@ -390,6 +390,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.defaultWindowing = m_parts.data.autoContrast ? 2 : choice.voiLut ? 0 : 1;
     protocol.scope = choice.scope;
     protocol.tools = m_parts.toolPanel.VisibleTools();
+    protocol.autoLayout = defaults().autoLayout && !m_parts.placement.HasReadersGrid;
 
     const HangingProtocolFile file(PathForStudy());
     if (file.HasGeneral()) {  // the screen does not show autoLayout and defaultZoom
