@@ -221,7 +221,9 @@ TEST_F(PriorFormsTest, ConfigurationsAreEditedAndTakenBack) {
     EXPECT_EQ(edit("edEqualModalities"), "CT\\CR");
     Find<QCheckBox>(form, "chAutoLoad")->click();
     Find<QCheckBox>(form, "chLoadOnlyLocal")->click();
+    EXPECT_EQ(Info()->GetCustomSettings()->PriorAction(), paNoAction);
     Click(form, "btnSave");
+    EXPECT_EQ(Info()->GetCustomSettings()->PriorAction(), paAutoQuery) << "otherwise nothing is loaded";
     const auto config = rules.GetConfigurationFor("Default");
     EXPECT_EQ(config->MaxAge, -1);
     EXPECT_EQ(config->MatchExpression(), "KNEE");

@@ -8,7 +8,9 @@
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
 #include <QVBoxLayout>
+#include <algorithm>
 
+#include "core/Config.h"
 #include "ui/DialogParts.h"
 #include "ui/InputFilters.h"
 #include "ui/MessageDialog.h"
@@ -265,6 +267,16 @@ void TPriorConfigurationForm::btnDeleteConfigurationClick() {
     cbConfiguration->setFocus();
 }
 
+// Makes every opened study search, since only a search finds studies that can be loaded.
+void TPriorConfigurationForm::SearchForLoading() {
+    TCustomSettings& settings = *GetInfo()->GetCustomSettings();
+    const QStringList names = FConfigManager.ConfigNames();
+    const bool loads = std::any_of(names.begin(), names.end(), [this](const QString& name) {
+        return FConfigManager.GetConfigurationFor(name)->AutoLoad;
+    });
+    if (loads && settings.PriorAction() == paNoAction) settings.SetPriorAction(paAutoQuery);
+}
+
 void TPriorConfigurationForm::done(int result) {
     if (result == Accepted) {
         StoreControls();
@@ -274,6 +286,7 @@ void TPriorConfigurationForm::done(int result) {
                                .type = QMessageBox::Critical});
             return;
         }
+        SearchForLoading();
     } else {
         FConfigManager.ReloadConfigurations();
     }

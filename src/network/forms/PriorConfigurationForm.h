@@ -32,6 +32,7 @@ private:
     void btnNewConfigurationClick();
     void btnDeleteConfigurationClick();
     void UpdateIndicators();
+    void SearchForLoading();
 
     TPriorConfigManager& FConfigManager;
     TPriorConfigManager::Config FWorkingConfig;  ///< the configuration that the controls show

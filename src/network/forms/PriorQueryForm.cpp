@@ -266,5 +266,7 @@ void TPriorQueryForm::btnConfigureClick() {
     TPriorConfigurationForm form(FConfigManager, this);
     if (FCurrentConfig) form.SetConfig(FCurrentConfig->QueryParams().Modality);
     // The new rules may find other studies.
-    if (form.ShowModal() == QDialog::Accepted) emit OnQueryPriorArchive();
+    if (form.ShowModal() != QDialog::Accepted) return;
+    cbPriorAction->setCurrentIndex(GetInfo()->GetCustomSettings()->PriorAction());
+    emit OnQueryPriorArchive();
 }
