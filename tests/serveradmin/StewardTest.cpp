@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QLineEdit>
+#include <QProcess>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
@@ -18,6 +19,8 @@
 #include "ServerLib/DcmStatusServer.h"
 #include "platform/Folders.h"
 #include "platform/Installation.h"
+#include "platform/InstanceLock.h"
+#include "platform/Mailbox.h"
 #include "platform/MessagePipe.h"
 #include "platform/Messages.h"
 #include "platform/StorageFolders.h"
@@ -433,6 +436,12 @@ TEST_F(Steward, RulesAreAddedChangedAndDeleted) {
     auto* list = control<QTableView>(page, "rules");
     const auto press = [page](const char* name) { control<QPushButton>(page, name)->click(); };
 
+    for (const char* filter : {"*", "CT?"}) {
+        m_answers.Use(person(filter, "pacs-ct_1", "RLE Lossless"));
+        press("add");
+        EXPECT_EQ(m_answers.Asked().last(),
+                  "Enter the AE title of a sender! Each sender needs a rule of its own.");
+    }
     m_answers.Use(person("CT", "pacs-ct_1", {}));
     press("add");
     EXPECT_EQ(m_answers.Asked().last(), "Select a transfer syntax!");

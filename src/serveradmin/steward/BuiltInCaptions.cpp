@@ -172,7 +172,7 @@ const std::map<int, const char*>& BuiltInCaptions() {
         {9206, "Transfer syntax (*)"},
         {9207, "OK (*)"},
         {9208, "Cancel (*)"},
-        {9209, "Enter a filter AE title! (*)"},
+        {9209, "Enter the AE title of a sender! Each sender needs a rule of its own. (*)"},
         {9210, "Enter a destination AE title! (*)"},
         {9211, "Enter a destination IP! (*)"},
         {9212, "Select a transfer syntax! (*)"},

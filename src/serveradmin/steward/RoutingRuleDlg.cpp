@@ -70,11 +70,12 @@ void CRoutingRuleDlg::accept() {
         ShowMessage(this, {.text = m_captions.GetCaption(caption), .type = QMessageBox::Critical});
         field->setFocus();
     };
-    if (m_filter->text().trimmed().isEmpty()) return refuse(m_filter, 9209);
-    if (m_title->text().trimmed().isEmpty()) return refuse(m_title, 9210);
+    const QString filter = m_filter->text().trimmed(), title = m_title->text().trimmed();
+    // The server compares titles letter by letter, so a wildcard would match no sender.
+    if (filter.isEmpty() || filter.contains('*') || filter.contains('?')) return refuse(m_filter, 9209);
+    if (title.isEmpty()) return refuse(m_title, 9210);
     if (m_host->text().trimmed().isEmpty()) return refuse(m_host, 9211);
     if (m_syntax->currentIndex() < 0) return refuse(m_syntax, 9212);
-    const QString filter = m_filter->text().trimmed(), title = m_title->text().trimmed();
     for (const DcmRoutingRule& other : m_others)
         if (filter.toStdString() == other.filteraet && title.toStdString() == other.aetitle)
             return refuse(m_title, 9213);
