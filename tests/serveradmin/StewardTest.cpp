@@ -548,6 +548,20 @@ TEST_F(Steward, AServerThatRefusesToStopKeepsItsSettings) {
     EXPECT_EQ(Stored().server.general.port, 11113);
 }
 
+TEST_F(Steward, WhoeverFindsItOpenForAnotherUserIsTold) {
+    InstanceLock otherUser(Messages::stewardLock);
+    ASSERT_TRUE(otherUser.lock());
+    QProcess steward;
+    steward.start(QCoreApplication::applicationDirPath() + "/Steward", QStringList());
+    // Only a Steward with an open window answers.
+    const auto hasWindow = [] {
+        return Mailbox::send(Mailbox::find("CAdminSheet"), {.number = Messages::bringToFront}) == 1;
+    };
+    EXPECT_TRUE(QTest::qWaitFor(hasWindow, 60000));
+    steward.terminate();
+    EXPECT_TRUE(steward.waitForFinished());
+}
+
 // Ordinary users may not stop the service of all users, and Steward then saves nothing.
 TEST_F(Steward, AUserIsToldHowAnAdministratorCanSaveForAll) {
     const bool isPossible = RunInSharedInstallation([&] {

@@ -11,10 +11,12 @@
 #include "platform/InstanceLock.h"
 #include "platform/Mailbox.h"
 #include "platform/Messages.h"
+#include "platform/Program.h"
 #include "serveradmin/steward/AdminSheet.h"
 #include "serveradmin/steward/CommandLine.h"
 #include "ui/Desktop.h"
 #include "ui/Icons.h"
+#include "ui/MessageDialog.h"
 #include "ui/Styles.h"
 #include "ui/language/Language.h"
 
@@ -46,7 +48,8 @@ qint64 bringToFront(const MailMessage& message) {
     return 1;
 }
 
-int runWindows(int argc, char** argv) {
+/// Shows the settings or, while another user of this computer has them open, a message.
+int runWindows(int argc, char** argv, bool isOpenElsewhere) {
     const std::unique_ptr<QApplication> application = OpenDisplay(argc, argv);
     setlocale(LC_NUMERIC, "C");  // the application object has set the user's number format
     Mailbox mailbox(mailboxClass, bringToFront);
@@ -56,7 +59,12 @@ int runWindows(int argc, char** argv) {
     ApplyVCLStyle();
     ReadLanguageIni(info->GetCustomIniPath());
     QApplication::setWindowIcon(NyIcon("server"));
-    CAdminSheet().ShowModal();
+    if (isOpenElsewhere)
+        ShowMessage(nullptr, {.text = TNyLocalize::Localize(
+                                  "StewardIsOpen", "Another user of this computer has Steward open."),
+                              .type = QMessageBox::Warning});
+    else
+        CAdminSheet().ShowModal();
     FreeAllSingletons();
     return 0;
 }
@@ -71,11 +79,12 @@ int main(int argc, char** argv) {
     TLogger::getInstance()->AddDestination(TLogger::ToFile);
     // Only one Steward runs. A second one shows the window of the first and ends.
     InstanceLock lock(Messages::stewardLock);
-    if (!lock.lock()) {
+    const bool isOpen = !lock.lock();
+    if (isOpen) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
         if (argc > 1) return fail(argc, argv, "Steward is open. Please close it first.");
         Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
-        return 0;
+        if (Program::running("Steward") != 0) return 0;
     }
 
     QStringList arguments;
@@ -83,5 +92,5 @@ int main(int argc, char** argv) {
     if (const std::optional<int> code = CommandLine::HandleCommandLine(arguments)) return *code;
     if (!hasDisplay())
         return fail(argc, argv, "Steward needs a display; \"Steward -h\" tells what it does without one.");
-    return runWindows(argc, argv);
+    return runWindows(argc, argv, isOpen);
 }
