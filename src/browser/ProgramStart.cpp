@@ -330,7 +330,8 @@ void ProgramStart::Complete(const QStringList& parameters) {
 void ProgramStart::CleanUp(const QDateTime& begun) {
     deleteOlderThan(info()->TempDir(), begun);
     const int days = info()->GetAdditionalSettings()->DeleteLogFilesAfterNumberOfDays;
-    if (days > 0) DeleteFilesOlderThan(info()->LogDir(), "*.log", days);
+    // Logs without a date belong to the storage server, which goes on writing into them.
+    if (days > 0) DeleteFilesOlderThan(info()->LogDir(), "*_*-*-*.log", days);
 }
 
 void ProgramStart::End() {

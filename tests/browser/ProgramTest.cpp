@@ -96,6 +96,24 @@ TEST_F(ViewerProgram, EndsWhenAskedToWhileAMessageOfTheStartIsOpen) {
     EXPECT_EQ(viewer->exitCode(), 0);
 }
 
+TEST_F(ViewerProgram, ThrowsOldLogsAwayButNotThoseOfTheServer) {
+    const auto make = [](const QString& name) {
+        QFile file(Folders::logs() + name);
+        EXPECT_TRUE(file.open(QFile::WriteOnly) && file.write("a line\n") > 0);
+        file.close();
+        EXPECT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime(QDate(2020, 1, 1), QTime()), QFile::FileModificationTime);
+        return file.fileName();
+    };
+    const QString dated = make("Tessaro_2020-01-01.log"), server = make("autoroute.log");
+    const auto viewer = Run("Tessaro", {});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(dated); }, 60000));
+    viewer->terminate();
+    EXPECT_TRUE(viewer->waitForFinished());
+    QFile kept(server);
+    EXPECT_TRUE(kept.open(QFile::ReadOnly) && kept.readLine() == "a line\n");  // the server makes a new one
+}
+
 TEST_F(ViewerProgram, AsksBeforeMostStudiesGoByTheirAge) {
     WriteFile(Folders::server() + "server.xml",
               R"(<Quorin><server><general port="11112"/><control mode="0"/></server>)"
