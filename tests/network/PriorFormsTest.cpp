@@ -320,6 +320,23 @@ TEST_F(PriorManagerTest, AnEmptyListGoesUnlessTheReaderWorksInIt) {
     }
 }
 
+TEST_F(PriorManagerTest, AStudyThatHasArrivedMeanwhileIsListed) {
+    QSignalSpy results(manager.get(), &TPriorManager::OnQueryResult);
+    reference.PatientID = "14";
+    for (const bool hasArrived : {false, true}) {
+        if (hasArrived) {
+            TStudyInfo study = Study("1.14.1", "20240630");
+            study.PatientID = "14";
+            TSQLiteConnection::GetInstance()->InsertStudy(study);
+        }
+        manager->ApplyQueryParams(reference);
+        manager->ShowQueryForm();
+        ASSERT_TRUE(results.wait());
+        EXPECT_EQ(results.last()[0].toBool(), hasArrived);
+        manager->CloseQueryForm();
+    }
+}
+
 TEST_F(PriorManagerTest, AConfigurationInUseMayBeDeleted) {
     configurations->AddConfig(std::make_shared<TPriorConfig>("CT"));
     configurations->GetConfigurationFor("CT")->MaxAge = 0;

@@ -75,7 +75,8 @@ TEST_F(PriorStudiesOnScreen, ComeAsTabsAndLeaveThePictureAlone) {
 
     form->findChild<QToolButton*>("sbQuery")->click();
     ASSERT_TRUE(List()->isVisible());
-    EXPECT_EQ(List()->findChild<PriorResultView*>()->model()->rowCount(), 4) << "both studies, both headings";
+    const auto* found = List()->findChild<PriorResultView*>()->model();
+    EXPECT_TRUE(Until([&] { return found->rowCount() == 4; })) << "both studies, both headings";
     QTest::mouseClick(form->GetActViewer(), Qt::LeftButton, {}, {50, 50});
     EXPECT_FALSE(List()->isVisible());
 }

@@ -24,7 +24,6 @@ void TPriorManager::ApplyQueryParams(const TPriorQueryParams& QueryParams) {
     if (FCurrentConfig && FCurrentConfig->QueryParams().StudyInstanceUID != QueryParams.StudyInstanceUID)
         m_isActionDue = false;
     FQueryThread.reset();
-    m_hasResults = false;
     FCurrentConfig = FConfigurationManager->GetConfigurationFor(QueryParams.Modality);
     FCurrentConfig->AssignQueryParams(QueryParams);
     FQueryForm->UpdateReferenceInformation(FCurrentConfig);
@@ -59,7 +58,6 @@ void TPriorManager::CancelSearch() {
     FQueryThread.reset();
     m_isActionDue = false;
     FQueryForm->ResetResults();
-    m_hasResults = false;
 }
 
 void TPriorManager::QueryTerminated() {
@@ -67,7 +65,6 @@ void TPriorManager::QueryTerminated() {
     const TArrStudyInfo &relevant = search->GetRelevantStudies(), &others = search->GetIrrelevantStudies();
     const QString failure = search->Failure();
     const bool hasFound = !relevant.isEmpty() || !others.isEmpty();
-    m_hasResults = true;
     FQueryForm->FillTableWithData(relevant, others, failure);
     if (std::exchange(m_isActionDue, false)) {
         // An empty list is closed, unless it shows a failure or the reader is working in it.
@@ -79,7 +76,7 @@ void TPriorManager::QueryTerminated() {
 }
 
 void TPriorManager::ShowQueryForm() {
-    if (!m_hasResults && !FQueryThread) SearchForPriors();
+    if (!FQueryThread) SearchForPriors();
     FQueryForm->show();
     FQueryForm->raise();
     FQueryForm->activateWindow();

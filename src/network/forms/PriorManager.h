@@ -30,7 +30,7 @@ public:
     void CancelSearch();
     bool IsSearching() const { return FQueryThread != nullptr; }
 
-    void ShowQueryForm();  ///< searches, too, when nothing has been found for this study yet
+    void ShowQueryForm();  ///< also searches, since studies may have arrived meanwhile
     void CloseQueryForm();
 
 signals:
@@ -48,6 +48,5 @@ private:
     TPriorConfigManager::Config FCurrentConfig;
     TPriorQueryForm* FQueryForm;  ///< its owner deletes it
     std::unique_ptr<TPriorQueryThread> FQueryThread;
-    bool m_hasResults = false;
     bool m_isActionDue = false;  ///< the study was opened, and its chosen priors are not loaded yet
 };
