@@ -536,7 +536,7 @@ void TPrintPreviewForm::PrintBtnClick() {
     btnCancel->setEnabled(true);
     ProcessPanel->show();
     ProcessPanel->raise();
-    btnCancel->setFocus();
+    setFocus();  // a second Enter must not press "Cancel"
     m_job->Start();
 }
 

@@ -166,6 +166,13 @@ TEST_F(BurnCDFormTest, WhileItWorksItStaysOpenAndTheStudiesAreInUse) {
     EXPECT_FALSE(QFile::exists(recorders.image()));
 }
 
+TEST_F(BurnCDFormTest, ASecondEnterAbortsNothing) {
+    Button("btnStartBurn")->click();
+    QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+    EXPECT_TRUE(Button("btnCancel")->isEnabled()) << "it can be aborted only once";
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !form->IsWorking(); }, patience));
+}
+
 TEST_F(BurnCDFormTest, KeepsAProjectUnderItsName) {
     const auto name = [](const QString& typed) {
         return [typed](QDialog& dialog) {
