@@ -6,10 +6,13 @@
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
+#include <QMouseEvent>
 #include <QPalette>
 #include <QSlider>
+#include <QWindow>
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "core/Config.h"
 #include "core/IniFile.h"
@@ -182,12 +185,46 @@ protected:
     }
 };
 
+// A double click belongs to the window of its first press. Many people double-click buttons, and when the
+// first click closes the window, the second one would hit what is below.
+class DoubleClickGuard : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const bool isPress = event->type() == QEvent::MouseButtonPress,
+                   isDouble = event->type() == QEvent::MouseButtonDblClick;
+        if (watched->isWindowType()) {
+            // Qt sends a press before each double click, too.
+            if (isPress) m_first = std::exchange(m_second, pressedWindow(watched, event));
+            if (isPress || isDouble) m_isForeign = isDouble && m_first != 0 && m_first != m_second;
+            return false;
+        }
+        const bool isDrag =
+            event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
+        return m_isForeign && (isDouble || isDrag || event->type() == QEvent::MouseButtonRelease);
+    }
+
+private:
+    // Returns 0 for a press beside an open menu or list, which only closes it.
+    static WId pressedWindow(QObject* watched, QEvent* event) {
+        const auto* window = static_cast<QWindow*>(watched);
+        const QPoint place = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+        return window->type() == Qt::Popup && !window->geometry().contains(place) ? 0 : window->winId();
+    }
+
+    WId m_first = 0, m_second = 0;  ///< the windows of the last two presses
+    bool m_isForeign = false;       ///< whether the button is down in a window that it was not meant for
+};
+
 void applyAppearance() {
     static bool styled = false;
     if (!styled) {
         desktopIsDark();
         QApplication::setStyle(new SuiteStyle);
         qApp->installEventFilter(new WheelGuard(qApp));
+        qApp->installEventFilter(new DoubleClickGuard(qApp));
         styled = true;
     }
     const Appearance& state = appearance();

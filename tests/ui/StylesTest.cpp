@@ -1,6 +1,10 @@
 #include <QApplication>
 #include <QDir>
+#include <QMenu>
+#include <QMouseEvent>
 #include <QPushButton>
+#include <QTest>
+#include <utility>
 
 #include "UiInstallation.h"
 #include "core/Logger.h"
@@ -75,6 +79,52 @@ TEST_F(Styles, TextsStandOutInEveryTable) {
             EXPECT_GT(Contrast(text, ToQColor(ground)), 4.5)
                 << style << ' ' << ToQColor(ground).name().toStdString();
     }
+}
+
+TEST_F(Styles, ADoubleClickBelongsToTheWindowOfItsFirstPress) {
+    struct : QWidget {
+        void mousePressEvent(QMouseEvent*) override { seen << "press"; }
+        void mouseReleaseEvent(QMouseEvent*) override { seen << "release"; }
+        void mouseDoubleClickEvent(QMouseEvent*) override { seen << "double"; }
+        void mouseMoveEvent(QMouseEvent*) override { seen << "move"; }
+        QStringList seen;
+    } list;
+    QPushButton question("No");
+    for (QWidget* window : std::initializer_list<QWidget*>{&list, &question}) {
+        window->setGeometry(100, 100, 200, 200);
+        window->show();
+    }
+    QObject::connect(&question, &QPushButton::clicked, &question, &QWidget::hide);
+    int time = 1'000'000;
+    const auto send = [&](QWidget& window, QEvent::Type type, QPoint place = {200, 200}) {
+        const bool isDown = type != QEvent::MouseButtonRelease;
+        qt_handleMouseEvent(window.windowHandle(), window.mapFromGlobal(place), place,
+                            isDown ? Qt::LeftButton : Qt::NoButton,
+                            type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, type, {}, time += 10);
+        Settle();
+    };
+    const auto click = [&](QWidget& window) {
+        send(window, QEvent::MouseButtonPress);
+        send(window, QEvent::MouseButtonRelease);
+        return std::exchange(list.seen, {});
+    };
+    const QStringList once{"press", "release"}, again{"double", "release"};
+    click(question);
+    ASSERT_FALSE(question.isVisible());
+    send(list, QEvent::MouseButtonPress);
+    send(list, QEvent::MouseMove, {203, 203});
+    send(list, QEvent::MouseButtonRelease);
+    EXPECT_EQ(list.seen, QStringList());
+    EXPECT_EQ(click(list), once);
+    EXPECT_EQ(click(list), again);
+
+    time += 10'000;
+    QMenu menu;
+    menu.addAction("Send");
+    menu.popup({500, 500});
+    click(menu);  // a press beside an open menu only closes it
+    ASSERT_FALSE(menu.isVisible());
+    EXPECT_EQ(click(list), again);
 }
 
 TEST(Colors, SettingsHoldRedInTheLowByte) {
