@@ -115,20 +115,27 @@ public:
         content->addLayout(texts, 1);
 
         LayOutDialog(this, content, MakeButtons(message));
-        m_default->setDefault(true);
-        m_default->setFocus();
+        m_default->setDefault(!message.needsChoice);
+        message.needsChoice ? setFocus() : m_default->setFocus();
     }
 
 protected:
     void done(int button) override { TNyCustomForm::done(button == Rejected ? int(m_escape) : button); }
     void keyPressEvent(QKeyEvent* event) override {
-        if (event->matches(QKeySequence::Copy))
-            QApplication::clipboard()->setText(m_plain);
-        else
-            TNyCustomForm::keyPressEvent(event);
+        if (event->matches(QKeySequence::Copy)) return QApplication::clipboard()->setText(m_plain);
+        if (const QString text = event->text(); !text.isEmpty() && text[0].isPrint() && !text[0].isSpace())
+            LeaveButtons();
+        TNyCustomForm::keyPressEvent(event);
     }
 
 private:
+    // Takes focus and default from the buttons. Whoever types words has not seen the message, and the next
+    // blank or Enter would answer it.
+    void LeaveButtons() {
+        setFocus();
+        m_default->setDefault(false);
+    }
+
     static QLabel* TextLabel(const char* kind, const QString& text) {
         QLabel* label = MakeLabel(kind, text);
         label->setWordWrap(true);

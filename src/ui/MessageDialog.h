@@ -17,6 +17,8 @@ struct Message {
     /// Captions in place of the usual ones. They go to `buttons` in the order of `buttonTexts` in
     /// MessageDialog.cpp, whatever their places on the screen.
     QStringList captions{};
+    /// No button has the focus, so that neither a blank nor Enter answers before Tab has led to one.
+    bool needsChoice = false;
     bool topMost = false;
 };
 

@@ -85,6 +85,46 @@ TEST_F(Dialogs, AMessageIsAnsweredByKeyAndButton) {
               QMessageBox::Yes);
 }
 
+TEST_F(Dialogs, TypedWordsAnswerNoMessage) {
+    const Message question{.text = "Which one?",
+                           .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                           .defaultButton = QMessageBox::Yes};
+    const auto type = [](QWidget* box, const char* text) {
+        for (const char* key = text; *key; ++key) QTest::keyClick(box->focusWidget(), *key);
+    };
+    const auto answer = [&](const QList<QKeyCombination>& keys) {
+        return Answer(question, [&](QWidget* box) {
+            EXPECT_TRUE(QTest::qWaitForWindowActive(box));
+            type(box, "No infiltrate. ");
+            for (const Qt::Key enter : {Qt::Key_Return, Qt::Key_Enter})
+                QTest::keyClick(box->focusWidget(), enter);
+            ASSERT_TRUE(box->isVisible());
+            for (const QKeyCombination key : keys)
+                QTest::keyClick(box->focusWidget(), key.key(), key.keyboardModifiers());
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !box->isVisible(); }, 60000));
+            box->close();
+        });
+    };
+    EXPECT_EQ(answer({Qt::Key_Escape}), QMessageBox::Cancel);
+    EXPECT_EQ(answer({Qt::ALT | Qt::Key_N}), QMessageBox::No);
+    EXPECT_EQ(answer({Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Return}), QMessageBox::No);
+    EXPECT_EQ(Answer(question,
+                     [](QWidget* box) {
+                         QTest::keyClick(box->focusWidget(), Qt::Key_C, Qt::ControlModifier);
+                         QTest::keyClick(box->focusWidget(), Qt::Key_Return);
+                     }),
+              QMessageBox::Yes)
+        << "to copy the text is no word";
+    Message choice = question;
+    choice.needsChoice = true;
+    EXPECT_EQ(Answer(choice,
+                     [](QWidget* box) {
+                         for (const Qt::Key key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Escape})
+                             QTest::keyClick(box->focusWidget(), key);
+                     }),
+              QMessageBox::Cancel);
+}
+
 TEST_F(Dialogs, ALongListLeavesTheButtonsOnTheScreen) {
     QStringList studies;
     for (int i = 1; i <= 300; ++i) studies << QStringLiteral("Doe, John: CT Head %1").arg(i);
