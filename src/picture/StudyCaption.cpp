@@ -16,7 +16,7 @@ QString ImageModalities(const TStudyInfo& study) {
     return modalities.join('\\');
 }
 
-QString GetStudyTabCaption(const TStudyInfo& study) {
+QString GetStudyTabCaption(const TStudyInfo& study, bool withTime) {
     QString caption = NameAndBirthDate(study);
     if (!caption.isEmpty()) caption += ": ";
     caption += ImageModalities(study);
@@ -24,5 +24,6 @@ QString GetStudyTabCaption(const TStudyInfo& study) {
         caption += " (" + description + ")";
     if (!study.StudyDate.isEmpty())
         caption += " " + TNyLocalize::Localize("StudyFrom", "from") + " " + FormatDicomDate(study.StudyDate);
+    if (withTime) caption += ' ' + FormatDicomTime(study.StudyTime, "HH:mm");
     return caption;
 }

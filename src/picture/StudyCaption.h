@@ -9,5 +9,5 @@ QString NameAndBirthDate(const TStudyInfo& study);
 QString ImageModalities(const TStudyInfo& study);
 
 /// "Lindqvist, Maren, 03/11/1968: MR (Lumbar spine) from 14/05/2025": what tabs, menus and printed pages say
-/// of a study.
-QString GetStudyTabCaption(const TStudyInfo& study);
+/// of a study. `withTime` adds the time to the date.
+QString GetStudyTabCaption(const TStudyInfo& study, bool withTime = false);

@@ -82,10 +82,17 @@ TStudyInfo StudyModel::Study(int index) const {
     return study ? study->record : TStudyInfo();
 }
 
-QString StudyModel::Distinct(int index, QString (*caption)(const TStudyInfo& study)) const {
-    const QString text = caption(Study(index)), id = Study(index).PatientID.trimmed();
+QString StudyModel::Distinct(int index, QString (*caption)(const TStudyInfo& study, bool withTime)) const {
+    const TStudyInfo study = Study(index);
+    const QString id = study.PatientID.trimmed();
+    bool withTime = false;
     for (int other = 0; other < Count(); ++other)
-        if (other != index && !id.isEmpty() && caption(Study(other)) == text) return text + ", ID " + id;
+        withTime |= other != index && study.StudyClock() && Study(other).StudyDay() == study.StudyDay() &&
+                    IsSamePatient(Study(other), study);
+    const QString text = caption(study, withTime);
+    for (int other = 0; other < Count(); ++other)
+        if (other != index && !id.isEmpty() && caption(Study(other), withTime) == text)
+            return text + ", ID " + id;
     return text;
 }
 

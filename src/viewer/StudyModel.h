@@ -48,8 +48,9 @@ public:
     /// A copy of the study's record; an empty one for an index without study.
     TStudyInfo Study(int index) const;
     QString StudyUid(int index) const;
-    /// The study's `caption`, with the patient's ID when another open study has the same caption.
-    QString Distinct(int index, QString (*caption)(const TStudyInfo& study)) const;
+    /// The study's `caption`, with its time when another study of the patient's same day is open, and with
+    /// the patient's ID when another open study still has the same caption.
+    QString Distinct(int index, QString (*caption)(const TStudyInfo& study, bool withTime)) const;
     SeriesSource* Source(int index) const;  ///< null for an index without study
     SeriesSource* Source(const QString& studyUid) const { return Source(IndexOf(studyUid)); }
 

@@ -41,8 +41,9 @@ QLabel* nameLabel() {
     return label;
 }
 
-QString dateAndName(const TStudyInfo& study) {
-    return FormatDicomDate(study.StudyDate) + '\n' + ShownName(study.PatientName);
+QString dateAndName(const TStudyInfo& study, bool withTime) {
+    const QString time = withTime ? ' ' + FormatDicomTime(study.StudyTime, "HH:mm") : QString();
+    return FormatDicomDate(study.StudyDate) + time + '\n' + ShownName(study.PatientName);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <QScrollBar>
 #include <QTest>
 #include <QToolButton>
+#include <algorithm>
 
 #include "ViewerInstallation.h"
 #include "core/DicomSettings.h"
@@ -102,6 +103,23 @@ TEST_F(Viewer, OpensAStudyWithTabLayoutAndThumbnails) {
     EXPECT_EQ(thumbs()->GetAllSeriesDescriptions(), (QStringList{"1: Scout", "2: Axial", "3: Coronal"}));
     EXPECT_EQ(thumbs()->FullFocusedThumbID(), "1/0");
     EXPECT_TRUE(Until([&] { return !thumbs()->GetThumb("3/0").isNull(); }));
+}
+
+TEST_F(Viewer, StudiesOfOneDayHaveTheirTime) {
+    TArrStudyInfo studies;
+    for (const char* time : {"004500", "053000"}) {
+        Phantom chest(Phantom::Radiograph);
+        chest.studyTime = time;
+        Import(chest);
+        studies << Row(chest.studyUid);
+    }
+    Open(studies);
+    EXPECT_TRUE(tabs()->tabText(0).endsWith(" 00:45")) << tabs()->tabText(0).toStdString();
+    EXPECT_TRUE(tabs()->tabText(1).endsWith(" 05:30")) << tabs()->tabText(1).toStdString();
+    const auto labels = form->findChildren<QLabel*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](const QLabel* label) {
+        return label->text().contains(" 00:45\n");
+    })) << "beside the thumbnails";
 }
 
 TEST_F(Viewer, AnotherPatientsImagesNeverStandUnderThisName) {
