@@ -2019,6 +2019,20 @@ TEST_F(Browser, AKeptReportIsOfferedForThePatientOfToday) {
         << answers.Details().join('|').toStdString();
 }
 
+TEST_F(Browser, AKeptReportIsOfferedInFrontOfTheImages) {
+    ReportDraft{"1.2.3", "Holm, Ida", {}, {}, {}}.Keep();
+    for (const bool areImagesOpen : {false, true}) {
+        viewer->setVisible(areImagesOpen);
+        QTimer::singleShot(0, [&] {
+            QWidget* question = QApplication::activeModalWidget();
+            ASSERT_TRUE(question);
+            EXPECT_EQ(question->parentWidget() == viewer.get(), areImagesOpen);
+            question->close();
+        });
+        OfferKeptReports(*form, *viewer);
+    }
+}
+
 TEST_F(Browser, StudiesComeAfterTheReportThatIsBeingWritten) {
     for (const char* id : {"1", "2"}) Import(QString("Patient%1").arg(id), id);
     ASSERT_TRUE(until([&] { return List().Count() == 2; }));

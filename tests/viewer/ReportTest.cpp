@@ -161,6 +161,19 @@ TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
     EXPECT_TRUE(shows("a colleague's"));
 }
 
+TEST_F(Reports, GoOnInTheTextThatWasBegunLast) {
+    Open({Study("Holm^Ida", {"A"})});
+    Begin();
+    Writer()->findChild<QPlainTextEdit*>("memTec")->setPlainText("Plain.");
+    Write("No frac");
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Ignore);
+    ASSERT_TRUE(Writer()->close());
+    Begin();
+    QTest::keyClicks(Writer()->focusWidget(), "ture.");
+    EXPECT_EQ(Text()->toPlainText(), "No fracture.");
+}
+
 TEST_F(Reports, WhatIsTypedWhileOneIsStoredIsAskedAbout) {
     const TStudyInfo study = Study("Holm^Ida", {"A"});
     Open({study});
@@ -404,6 +417,13 @@ TEST_F(Reports, TakeWhatIsTypedWhileThePicturesHaveTheKeys) {
     goToThePictures();
     QTest::keyClick(&Parts().views, Qt::Key_M, Qt::ControlModifier);
     EXPECT_TRUE(Until([&] { return Writer()->findChild<QTreeView*>("MacroTree")->hasFocus(); }));
+
+    for (const Qt::Key enter : {Qt::Key_Return, Qt::Key_Enter}) {
+        goToThePictures();
+        QTest::keyClick(&Parts().views, enter, Qt::ControlModifier);
+        EXPECT_TRUE(Until([&] { return Writer()->findChild<QWidget*>("cbVerPhysician")->hasFocus(); }))
+            << "an approved report needs a verifier";
+    }
 
     goToThePictures();
     QTest::keyClick(&Parts().views, Qt::Key_End);

@@ -27,18 +27,19 @@ void goOnWith(const TStudyInfo& study, TStudyBrowserForm& browser, TViewerForm& 
 void OfferKeptReports(TStudyBrowserForm& browser, TViewerForm& viewer) {
     for (const ReportDraft& draft : ReportDraft::All()) {
         const std::optional<TStudyInfo> study = Archive::Instance().Row(draft.studyUid);
-        const auto answer = ShowMessage(
-            &browser, {.text = TNyLocalize::Localize("ReportWasKept",
-                                                     "This report was not saved when the program ended."),
-                       .details = study ? GetStudyTabCaption(*study) : draft.study,
-                       .type = QMessageBox::Question,
-                       .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-                       .defaultButton = QMessageBox::Yes,
-                       // The report's study may have been deleted, or merged with another one.
-                       .captions = {study ? TNyLocalize::Localize("ReportGoOn", "Go on writing")
-                                          : TNyLocalize::Localize("ReportCopy", "Copy text to clipboard"),
-                                    TNyLocalize::Localize("ReportDiscard", "Discard"),
-                                    TNyLocalize::Localize("ReportLater", "Later")}});
+        const auto answer =
+            ShowMessage(viewer.isVisible() ? static_cast<QWidget*>(&viewer) : &browser,
+                        {.text = TNyLocalize::Localize("ReportWasKept",
+                                                       "This report was not saved when the program ended."),
+                         .details = study ? GetStudyTabCaption(*study) : draft.study,
+                         .type = QMessageBox::Question,
+                         .buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                         .defaultButton = QMessageBox::Yes,
+                         // The report's study may have been deleted, or merged with another one.
+                         .captions = {study ? TNyLocalize::Localize("ReportGoOn", "Go on writing")
+                                            : TNyLocalize::Localize("ReportCopy", "Copy text to clipboard"),
+                                      TNyLocalize::Localize("ReportDiscard", "Discard"),
+                                      TNyLocalize::Localize("ReportLater", "Later")}});
         if (answer == QMessageBox::No) ReportDraft::Remove(draft.studyUid);
         if (answer != QMessageBox::Yes) continue;
         if (study) return goOnWith(*study, browser, viewer);

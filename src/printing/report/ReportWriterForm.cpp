@@ -401,8 +401,14 @@ void TReportWriterForm::WaitForStoring() {
 void TReportWriterForm::showEvent(QShowEvent* event) {
     TNyForm::showEvent(event);
     if (!std::exchange(m_wasShown, true)) RestoreSplitters();
-    for (size_t i = 0; i < m_texts.size(); ++i)
-        if (m_panels[i]->isExpanded()) return m_texts[i]->setFocus();
+    if (event->spontaneous()) return;  // a window that was minimized keeps its cursor
+    // The physician goes on in the last text that was begun, or begins in the first one that is unfolded.
+    ReportEdit* next = nullptr;
+    for (size_t i = m_texts.size(); i-- > 0;)
+        if (m_panels[i]->isExpanded()) next = m_texts[i];
+    for (ReportEdit* edit : m_texts)
+        if (!edit->toPlainText().isEmpty()) next = edit;
+    if (next) next->TakeCursor();
 }
 
 // Finds the object from which the report takes patient and study; false when there is none. When the viewer

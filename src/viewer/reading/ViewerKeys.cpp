@@ -60,14 +60,15 @@ QKeyEvent withoutKeypad(const QKeyEvent& event) {
             event.text(), event.isAutoRepeat()};
 }
 
-// Whether the key is meant for the text of a report: letters, digits, signs and blanks, also Enter and
-// Backspace, and Ctrl+M, which leads to the text modules.
+// Whether the key is meant for a report: letters, digits, signs and blanks, also Enter and Backspace, Ctrl+M,
+// which leads to the text modules, and Ctrl+Enter, which approves the report.
 bool isTyped(const QKeyEvent& event) {
-    if (event.key() == Qt::Key_M && event.modifiers() == Qt::ControlModifier) return true;
+    const bool isEnter = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+    if ((event.modifiers() & meaningful) == Qt::ControlModifier && (isEnter || event.key() == Qt::Key_M))
+        return true;
     if (event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) return false;
-    const bool edits =
-        event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter || event.key() == Qt::Key_Backspace;
-    return edits || (!event.text().isEmpty() && event.text().at(0).isPrint());
+    return isEnter || event.key() == Qt::Key_Backspace ||
+           (!event.text().isEmpty() && event.text().at(0).isPrint());
 }
 
 bool isMenuOrDialog(const QObject* object) {
