@@ -3,6 +3,7 @@
 #include "platform/Mailbox.h"
 #include "platform/Messages.h"
 #include "ui/CommandTable.h"
+#include "ui/PreparedAnswers.h"
 #include "viewer/StudyDisplay.h"
 
 namespace {
@@ -47,6 +48,20 @@ TEST_F(Dictating, IsFiledUnderThePatientOnTheScreenWhileStudiesChange) {
             EXPECT_TRUE(name.startsWith(QString(value).replace("^", ", "))) << name.toStdString();
         }
     }
+
+    const TStudyInfo prior = Study("Lund^Eva", {"C"});
+    Phantom today(Phantom::CT);
+    today.patientName = today.patientId = "Lund^Eva";
+    today.studyDate = "20260103";
+    Import(today);
+    Open({prior, Row(today.studyUid)});
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Cancel).Press(QMessageBox::Yes);
+    Button()->trigger();
+    Button()->trigger();
+    EXPECT_TRUE(Until([&] { return Lines().contains("set\tStudyUID\t" + today.studyUid); }));
+    EXPECT_FALSE(Lines().contains("set\tStudyUID\t" + prior.StudyInstanceUID));
+    EXPECT_EQ(answers.Asked().size(), 2) << "a newer study is open";
 }
 
 TEST_F(Dictating, IsGreyWithItsReasonWithoutADictationProgram) {

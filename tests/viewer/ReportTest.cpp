@@ -161,6 +161,53 @@ TEST_F(Reports, AreWrittenOnOnlyInTheFramedView) {
     EXPECT_TRUE(shows("a colleague's"));
 }
 
+TEST_F(Reports, AskForTheStudyWhenANewerOneIsOpen) {
+    const auto study = [this](const char* date, const char* time, const char* region = "Chest",
+                              const char* patient = "Holm^Ida") {
+        Phantom series(Phantom::Radiograph);
+        series.patientName = series.patientId = patient;
+        series.studyDate = date;
+        series.studyTime = time;
+        series.studyDescription = region;
+        Import(series);
+        return Row(series.studyUid);
+    };
+    const TStudyInfo night = study("20260103", "004500");
+    const struct {
+        TStudyInfo other;
+        bool asks;
+    } cases[] = {
+        {study("20260103", "053000"), true},  {study("20260104", "000500", "Knee"), true},
+        {study("20260103", "013000"), false}, {study("20260103", "053000", "Knee"), false},
+        {study("20260102", "053000"), false}, {study("20260104", "053000", "Chest", "Berg^Ole"), false}};
+    for (const auto& [other, asks] : cases)
+        for (const bool meansOther : {false, true}) {
+            const std::string name = (other.PatientName + other.StudyDate + other.StudyTime).toStdString();
+            Open({night, other});
+            PreparedAnswers answers;
+            answers.Press(meansOther ? QMessageBox::Yes : QMessageBox::No);
+            Begin();
+            EXPECT_EQ(answers.Asked().size(), asks) << name;
+            EXPECT_EQ(Writer()->StudyUid(), (asks && meansOther ? other : night).StudyInstanceUID) << name;
+            Begin();
+            ASSERT_TRUE(Writer()->close());
+        }
+
+    Open({night, cases[0].other});
+    PreparedAnswers answers;
+    answers.Press(QMessageBox::Cancel).Press(QMessageBox::Yes);
+    Begin();
+    EXPECT_FALSE(Writer()->isVisible());
+    Begin();
+    Write("new pneumothorax");
+    ASSERT_TRUE(Save());
+    EXPECT_EQ(Stored(night), QStringList());
+    EXPECT_EQ(Stored(cases[0].other), QStringList("new pneumothorax"));
+    answers.Press(QMessageBox::Yes);
+    Begin();
+    EXPECT_EQ(answers.Asked().size(), 3) << "also when one of both has a report";
+}
+
 TEST_F(Reports, GoOnInTheTextThatWasBegunLast) {
     Open({Study("Holm^Ida", {"A"})});
     Begin();

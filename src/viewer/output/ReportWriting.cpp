@@ -7,6 +7,7 @@
 #include "ui/controls/QuietNotice.h"
 #include "viewer/ActiveView.h"
 #include "viewer/CreatedObjects.h"
+#include "viewer/MeantStudy.h"
 #include "viewer/SeriesPlacement.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
@@ -31,9 +32,13 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
 }
 
 void ReportWriting::Begin() {
-    const QString study = m_parts.placement.StudyBeingRead();
-    const auto show = [this, study] {
-        if (m_parts.placement.StudyBeingRead() != study) return;  // the reader has gone on meanwhile
+    const QString read = m_parts.placement.StudyBeingRead();
+    const bool isShown = m_parts.studies.ActiveStudyUid() == read && m_parts.active.View()->IsReportActive();
+    const QString study = IsThere() || isShown ? read : AskForMeantStudy(m_parts);
+    if (study.isEmpty()) return;
+    const auto show = [this, read, study] {
+        if (m_parts.placement.StudyBeingRead() != read) return;  // the reader has gone on meanwhile
+        m_study = study;
         if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
         m_form->ShowReport();
     };
@@ -54,12 +59,11 @@ QWidget* ReportWriting::TextField() const {
 }
 
 TStudyInfo ReportWriting::ActiveStudy() const {
-    return m_parts.studies.Study(m_parts.studies.IndexOf(m_parts.placement.StudyBeingRead()));
+    return m_parts.studies.Study(m_parts.studies.IndexOf(m_study));
 }
 
 QString ReportWriting::ShownFile() const {
-    const bool isFramed = m_parts.studies.ActiveStudyUid() == m_parts.placement.StudyBeingRead();
-    return isFramed ? m_parts.active.View()->Filename() : QString();
+    return m_parts.studies.ActiveStudyUid() == m_study ? m_parts.active.View()->Filename() : QString();
 }
 
 void ReportWriting::ReportStored(const QString& file, const QString& studyUid, bool mayBeSent) {

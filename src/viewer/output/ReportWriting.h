@@ -29,4 +29,5 @@ private:
 
     const ViewerParts m_parts;
     QPointer<TReportWriterForm> m_form;
+    QString m_study;  ///< the study for which "Report" was chosen last
 };

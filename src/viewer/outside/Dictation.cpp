@@ -9,7 +9,7 @@
 #include "ui/NyForm.h"
 #include "ui/language/Language.h"
 #include "viewer/ActiveView.h"
-#include "viewer/SeriesPlacement.h"
+#include "viewer/MeantStudy.h"
 #include "viewer/StudyModel.h"
 #include "viewer/ViewPool.h"
 
@@ -84,8 +84,8 @@ std::shared_ptr<const TdcmHdrObj> Dictation::HeaderOf(const QString& study) cons
 }
 
 void Dictation::Dictate() {
-    const QString study = m_parts.placement.StudyBeingRead();
-    const std::shared_ptr<const TdcmHdrObj> header = HeaderOf(study);
+    const QString study = AskForMeantStudy(m_parts);
+    const std::shared_ptr<const TdcmHdrObj> header = study.isEmpty() ? nullptr : HeaderOf(study);
     if (!header) return;
     m_link.Dictate(
         {.DictationName = GetStudyTabCaption(m_parts.studies.Study(m_parts.studies.IndexOf(study))),
