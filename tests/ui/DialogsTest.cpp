@@ -19,6 +19,7 @@
 #include "ui/dialogs/EnterPwdDialog.h"
 #include "ui/dialogs/ExportDialog.h"
 #include "ui/dialogs/LightBoxForm.h"
+#include "ui/dialogs/WorkProgressForm.h"
 #include "ui/language/Language.h"
 
 namespace {
@@ -123,6 +124,18 @@ TEST_F(Dialogs, TypedWordsAnswerNoMessage) {
                              QTest::keyClick(box->focusWidget(), key);
                      }),
               QMessageBox::Cancel);
+}
+
+TEST_F(Dialogs, ASecondEnterStopsNoWork) {
+    TWorkProgressForm progress("Save image", "Writing pictures...", nullptr);
+    bool isCancelled = false;
+    QObject::connect(&progress, &TWorkProgressForm::Cancelled, [&] { isCancelled = true; });
+    progress.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&progress));
+    QTest::keyClick(progress.focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(isCancelled);
+    progress.findChild<QPushButton*>()->click();
+    EXPECT_TRUE(isCancelled);
 }
 
 TEST_F(Dialogs, ALongListLeavesTheButtonsOnTheScreen) {

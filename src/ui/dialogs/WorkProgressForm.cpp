@@ -26,6 +26,7 @@ TWorkProgressForm::TWorkProgressForm(const QString& caption, const QString& text
     const QString title = windowTitle();
     UpdateLanguage();
     setWindowTitle(title);
+    setFocus();  // a second Enter must not press "Cancel"
 }
 
 void TWorkProgressForm::SetProgress(int done, int all) {
