@@ -248,6 +248,11 @@ std::optional<ModificationOrder> CorrectionNotes::ChangesFor(const TdcmHdrObj& h
             order.characterSet = *value;
         else
             order.elements << ModifiedElement{value.key(), {}, *value};
+    // An image that was not here when the side was corrected can show the other one.
+    if (const auto side = entry.values.constFind(Tag::Laterality); side != entry.values.constEnd()) {
+        const TdcmHdrObj stored(m_box.imageFile(owner, order.newUids.value(series, series), object));
+        order.keepImageSides = SidesOfImage(stored) != QSet{*side};
+    }
     if (entry.isAnonymous) {
         order.keepDocuments = entry.keepsDocuments;
         order.anonymizer.emplace();

@@ -25,19 +25,19 @@ bool isUidLetter(QChar letter) {
     return letter.isDigit() || letter == '.';
 }
 
+constexpr TTagArray sides[] = {Tag::ImageLaterality, Tag::FrameLaterality};
+constexpr TTagArray groupsWithSides[] = {Tag::SharedFunctionalGroupsSequence,
+                                         Tag::PerFrameFunctionalGroupsSequence, Tag::FrameAnatomySequence};
+
 // Gives the side to the elements that name it for the image or its frames.
 void putSide(const TdcmHdrObj& object, IDcmDataset& dataset, const QString& side) {
-    for (const TdcmHdrObj::Entry& entry : object.Entries()) {
-        const TTagArray tag = entry.Tag();
-        if (tag == Tag::ImageLaterality || tag == Tag::FrameLaterality) SetTagString(dataset, tag, side);
-        if (tag != Tag::SharedFunctionalGroupsSequence && tag != Tag::PerFrameFunctionalGroupsSequence &&
-            tag != Tag::FrameAnatomySequence)
-            continue;
-        for (int number = 1; entry.sequence && number <= entry.sequence->ItemsCount(); ++number)
+    for (const TTagArray tag : sides)
+        if (object.TagExists(tag)) SetTagString(dataset, tag, side);
+    for (const TTagArray tag : groupsWithSides)
+        for (int number = 1; const TdcmHdrObj* group = object.GetSubSequenceItem(tag, number); ++number)
             if (IDcmDataset* item = nullptr;
                 dataset.FindOrCreateSequenceItem(tag.Group, tag.Element, item, number - 1))
-                putSide(*entry.sequence->GetSequenceItem(number), *DatasetPtr(item), side);
-    }
+                putSide(*group, *DatasetPtr(item), side);
 }
 
 // Adds the series that the sequences of an object name.
@@ -51,6 +51,16 @@ void addSeries(const TdcmHdrObj& object, QSet<QString>& series) {
 }
 
 }  // namespace
+
+QSet<QString> SidesOfImage(const TdcmHdrObj& object) {
+    QSet<QString> found;
+    for (const TTagArray tag : sides)
+        if (object.TagExists(tag)) found << object.ReadTagValue(tag);
+    for (const TTagArray tag : groupsWithSides)
+        for (int number = 1; const TdcmHdrObj* group = object.GetSubSequenceItem(tag, number); ++number)
+            found += SidesOfImage(*group);
+    return found;
+}
 
 bool SpeaksOfOrder(const TdcmHdrObj& object, const ModificationOrder& order) {
     if (order.series.isEmpty()) return true;
@@ -91,7 +101,7 @@ void ModifiedCopies::Change(const TdcmHdrObj& header, IDcmDataset& dataset) cons
         if (!element.series.isEmpty() && element.series != header.ReadTagValue(Tag::SeriesInstanceUID))
             continue;
         PutElement(dataset, element);
-        if (element.tag == Tag::Laterality) putSide(header, dataset, element.text);
+        if (element.tag == Tag::Laterality && !m_order.keepImageSides) putSide(header, dataset, element.text);
     }
     ReplaceUids(header, dataset, true);
 }

@@ -31,6 +31,7 @@ struct ModificationOrder {
     QSet<QString> deleted = {};                 ///< files of objects that are deleted instead
     QString characterSet;             ///< all texts are brought into it; empty: each object keeps its own
     bool acceptLostTexts = false;     ///< the user goes on with letters that a character set lacks
+    bool keepImageSides = false;      ///< a new side is that of the series only
     QHash<QString, QString> newUids;  ///< the new UIDs of series and objects, by the old ones
     bool makeNewUids = false;         ///< series and objects get new UIDs; ModificationRun fills newUids
 };
@@ -49,6 +50,9 @@ class DamagedObject : public Error {
 public:
     using Error::Error;
 };
+
+/// The sides that an image and its frames name themselves; that of the series is not among them.
+QSet<QString> SidesOfImage(const TdcmHdrObj& object);
 
 /// Whether a presentation state, or an item of a sequence, names at least one series and only series of the
 /// order. Always true for an order that changes all series.

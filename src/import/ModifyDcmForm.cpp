@@ -74,8 +74,8 @@ QString firstFile(const QString& study, const QString& series) {
 }
 
 // The side as pictures show it.
-QString sideOf(const TdcmHdrObj& header) {
-    return GetTagText("0020,0060", header, 1);
+QString sideOf(const TdcmHdrObj& header, int frame = 1) {
+    return GetTagText("0020,0060", header, frame);
 }
 
 // Shows the values of a header: the side as pictures show it, dates in the local form, all others as the file
@@ -120,7 +120,9 @@ Named namedIn(const QStringList& files) {
     QStringList& patients = named.patients;
     for (const QString& file : files) {
         const TdcmHdrObj header(file);
-        if (const QString side = sideOf(header); !side.isEmpty()) named.sides << side;
+        const int frames = std::max(1, header.ReadTagValue({0x0028, 0x0008}).toInt());
+        for (int frame = 1; frame <= frames; ++frame)
+            if (const QString side = sideOf(header, frame); !side.isEmpty()) named.sides << side;
         QStringList values;
         for (const TTagArray tag : identity) values << header.ReadTagValue(tag);
         values[0] = PNToDisplayName(values[0]);

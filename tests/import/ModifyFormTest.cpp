@@ -297,40 +297,47 @@ TEST_F(ModifyFormTest, OfAnOnlySeriesThePatientIsTheStudysAndTheSideItsOwn) {
     ASSERT_TRUE(QTest::qWaitFor([&] { return form.result() == QDialog::Accepted; }, 60000));
     EXPECT_TRUE(answers.Asked().isEmpty()) << answers.Asked().value(0).toStdString();
 
-    // Now come the other image of this series and the next film, both under the former name.
-    ASSERT_NE(ImportFileToDatabase(first[1], false), "");
+    // Now come the other image of this series and the next film, both under the former name. The device sends
+    // the series once more.
+    for (const QString& file : {first[1], first[0], first[1]})
+        ASSERT_NE(ImportFileToDatabase(file, false), "");
     const QString series = std::exchange(film.seriesUid, GenerateUID(3));
     ASSERT_NE(ImportFileToDatabase(taken("next")[0], false), "");
     const QList<TImageInfo> corrected = Archive::Instance().ImagesOf(film.studyUid, series),
                             next = Archive::Instance().ImagesOf(film.studyUid, film.seriesUid);
-    EXPECT_EQ(corrected.size(), 2);
-    for (const TImageInfo& image : corrected) EXPECT_EQ(stored(image.ImgFilename), "Berg^Ole FOOT R R");
+    ASSERT_EQ(corrected.size(), 2);
+    EXPECT_EQ(stored(corrected[0].ImgFilename), "Berg^Ole FOOT R R");
+    EXPECT_EQ(stored(corrected[1].ImgFilename), "Berg^Ole FOOT R L") << "it can show the other hand";
     ASSERT_EQ(next.size(), 1);
     EXPECT_EQ(stored(next[0].ImgFilename), "Berg^Ole HAND R L");
 }
 
 TEST_F(ModifyFormTest, ASeriesOfBothSidesHasNoneToCorrect) {
-    for (const char* second : {"L", "R"}) {
-        Phantom breasts(Phantom::Radiograph);
-        breasts.slices = 2;
-        const QStringList files = breasts.write(folder.path(second));
-        for (const QString& file : files) {
-            output("dcmodify",
-                   {"-nb", "-i", QString("(0020,0062)=") + (file == files[0] ? "L" : second), file});
-            ASSERT_NE(ImportFileToDatabase(file, false), "");
+    for (const Phantom::Kind kind : {Phantom::Radiograph, Phantom::EnhancedMR})
+        for (const QString second : {"L", "R"}) {
+            Phantom breasts(kind);
+            breasts.slices = 2;
+            const QStringList files = breasts.write(folder.path(breasts.studyUid));
+            for (int image = 0; image < 2; ++image) {
+                const QString side = image == 0 ? "L" : second,
+                              place = breasts.isMultiFrame()
+                                          ? QString("(5200,9230)[%1].(0020,9071)[0].(0020,9072)=").arg(image)
+                                          : "(0020,0062)=";
+                output("dcmodify", {"-nb", "-i", place + side, files.value(image, files[0])});
+            }
+            for (const QString& file : files) ASSERT_NE(ImportFileToDatabase(file, false), "");
+            TModifyDcmForm form;
+            form.LoadStudy(*Archive::Instance().Row(breasts.studyUid));
+            form.LoadSeries(Archive::Instance().SeriesOf(breasts.studyUid));
+            Workers().waitForDone();
+            QCoreApplication::sendPostedEvents();  // the form learns what the images name
+            const auto& rows =
+                static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridSeries")->model())
+                    ->Rows();
+            EXPECT_EQ(std::count_if(rows.begin(), rows.end(),
+                                    [](const Attribute& row) { return row.tag == Tag::Laterality; }),
+                      second == "L");
         }
-        TModifyDcmForm form;
-        form.LoadStudy(*Archive::Instance().Row(breasts.studyUid));
-        form.LoadSeries(Archive::Instance().SeriesOf(breasts.studyUid));
-        Workers().waitForDone();
-        QCoreApplication::sendPostedEvents();  // the form learns what the images name
-        const auto& rows =
-            static_cast<AttributeModel*>(form.findChild<AttributeTable*>("ModifyGridSeries")->model())
-                ->Rows();
-        EXPECT_EQ(std::count_if(rows.begin(), rows.end(),
-                                [](const Attribute& row) { return row.tag == Tag::Laterality; }),
-                  second == std::string("L"));
-    }
 }
 
 TEST_F(ModifyFormTest, AnAnonymousStudyGetsTheTypedPseudonym) {
