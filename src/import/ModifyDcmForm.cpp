@@ -381,10 +381,12 @@ void TModifyDcmForm::showEvent(QShowEvent* event) {
     ModifyGridStudy->Open(0);
 }
 
-// Enter leads on in the tables, but does not accept an anonymous study, whose name would be gone for good.
+// Enter leads on in the tables and presses a button that has the cursor, but does not accept an anonymous
+// study by itself, whose name would be gone for good.
 void TModifyDcmForm::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (!m_isAnonymous || !isEnter) TNyCustomForm::keyPressEvent(event);
+    if (!m_isAnonymous || !isEnter || qobject_cast<QPushButton*>(focusWidget()))
+        TNyCustomForm::keyPressEvent(event);
 }
 
 void TModifyDcmForm::ShowConversion() {

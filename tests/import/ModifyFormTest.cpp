@@ -351,6 +351,11 @@ TEST_F(ModifyFormTest, AnAnonymousStudyGetsTheTypedPseudonym) {
     QTest::mouseClick(form.findChild<QPushButton*>("btnAnonymize"), Qt::LeftButton);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_FALSE(form.IsWorking()) << "the name would be gone for good";
+    form.findChild<QPushButton*>("btnCancel")->setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(form.isVisible());
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
     QTest::keyClicks(QApplication::focusWidget(), "Subject-017");
     for (int i = 0; i < 2; ++i) QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_FALSE(form.IsWorking());
