@@ -173,6 +173,18 @@ TEST_F(StudyListTest, HiddenStudiesAreNeverTickedAndComeBack) {
     EXPECT_EQ(Ticked(), QStringList("1.1"));
 }
 
+TEST_F(StudyListTest, AHiddenStudyThatIsUnreadAgainIsShown) {
+    TStudyInfo read = studyRow("1.1", "A");
+    read.Read = true;
+    list.SetStatusFilter(StatusFilter::Unread);
+    list.SetStudies({read, studyRow("1.2", "B")});
+    list.PutStudy(read);
+    EXPECT_EQ(Shown(), QStringList("1.2"));
+    list.PutStudy(studyRow("1.1", "A"));
+    EXPECT_EQ(Shown(), QStringList({"1.2", "1.1"}));
+    EXPECT_EQ(list.HiddenByStatus(), 0);
+}
+
 TEST_F(StudyListTest, EqualStudiesKeepTheirPlacesWhateverIsFiltered) {
     list.sort(colStudyDate, Qt::DescendingOrder);
     TStudyInfo locked = studyRow("2", "B");

@@ -214,7 +214,12 @@ void StudyTableModel::SetPatientFilter(std::function<bool(const TStudyInfo&)> fi
 }
 
 void StudyTableModel::PutStudy(const SharedStudy& study) {
-    if (StudyNode* known = m_byUid.value(study->StudyInstanceUID)) {
+    StudyNode* known = m_byUid.value(study->StudyInstanceUID);
+    if (known && known->row == hidden && IsShown(*study)) {  // it was read, and is unread again
+        RemoveStudy(study->StudyInstanceUID);
+        known = nullptr;
+    }
+    if (known) {
         TakeOver(known, study);
         if (known->row != hidden) RowChanged(known);
         return;
