@@ -477,6 +477,15 @@ void TImport2DcmForm::TakeCall(const TStudyInfo& patient) {
         m_call = patient;
         return m_result->done(TImportInfoDialog::NextStudy);
     }
+    const Message question{.text = TNyLocalize::Localize("ImportAreOf", "Are the new pictures of %s?")
+                                       .replace("%s", PNToDisplayName(patient.PatientName)),
+                           .type = QMessageBox::Question,
+                           .buttons = QMessageBox::Yes | QMessageBox::No,
+                           .defaultButton = QMessageBox::No};
+    // After "Next study" pictures can be of the former patient, too, whom the window still shows.
+    const bool isUnclear =
+        IsNextUnnamed() && !IsIdle() && AreDifferent(m_whose, {patient.PatientID, patient.PatientName});
+    if (isUnclear && ShowMessage(this, question) != QMessageBox::Yes) return;
     // The open window can have texts for a picture of the last call's patient.
     if (!m_preview->Shown()) FDIFrame->Image->Clear();
     LoadStudyInformations(patient);

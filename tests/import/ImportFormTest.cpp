@@ -544,7 +544,11 @@ TEST_F(WatchedFolderTest, ACallAfterACompleteImportGetsThePhotographsThatHaveCom
     EXPECT_FALSE(form->IsFree()) << "somebody types the next patient, over the name alone";
     Type("edPatientLastName", "Berg");
     ASSERT_TRUE(form->IsFree());
+    form->TakeCall(orderOf("Roe^Jan", "14"));  // nobody answers: this can be a second study of Anna
+    EXPECT_TRUE(form->windowTitle().contains("Berg, Anna"));
+    answers.Press(QMessageBox::Yes);
     form->TakeCall(orderOf("Roe^Jan", "14"));
+    EXPECT_EQ(answers.Asked().last(), "Are the new pictures of Roe, Jan?");
     Import(TImportInfoDialog::NextSeries, [&](QDialog&) { Photograph("more.jpg"); });
     Look();
     EXPECT_FALSE(form->IsFree()) << "the next series is the same patient's";
