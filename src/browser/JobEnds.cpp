@@ -12,6 +12,7 @@
 #include "database/CorrectionNotes.h"
 #include "database/ReceivedStudies.h"
 #include "database/ReportedStudy.h"
+#include "dicom/DcmHdrObj.h"
 #include "dicom/PersonNames.h"
 #include "exchange/StudyFiles.h"
 #include "picture/StudyCaption.h"
@@ -144,7 +145,8 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
     if (job.Success()) {
         constexpr qsizetype most = 50;  // each has a list of files
         for (const TStudyInfo& study : job.StudyInfoArray())
-            if (const Sent sent{study, job.ListedFiles}; !sent.files.isEmpty() && !TellArrived(sent))
+            if (Sent sent{study, job.ListedFiles, job.RemoteAET().trimmed()};
+                !sent.files.isEmpty() && !TellArrived(sent))
                 m_sent << sent;
         m_sent.remove(0, qMax<qsizetype>(0, m_sent.size() - most));
         return;
@@ -157,14 +159,21 @@ void JobEnds::DcmStoreSCUThreadEnded(const TDCMNetThrdClass& job) {
 }
 
 void JobEnds::ImagesReceived(const QString& studyUid) {
-    m_sent.removeIf(
-        [&](const Sent& sent) { return sent.study.StudyInstanceUID == studyUid && TellArrived(sent); });
+    for (qsizetype i = m_sent.size() - 1; i >= 0; --i)
+        if (m_sent[i].study.StudyInstanceUID == studyUid && TellArrived(m_sent[i])) m_sent.removeAt(i);
 }
 
-// Warns when the database has images of a sent study that did not go along. Gives no number, since a device
-// can still be sending.
-bool JobEnds::TellArrived(const Sent& sent) {
-    if (ArrivedMeanwhile({sent.study}, sent.files).isEmpty()) return false;
+// Warns when the server has received images of a sent study that did not go along. Gives no number, since a
+// device can still be sending.
+bool JobEnds::TellArrived(Sent& sent) {
+    const QStringList others = ArrivedFiles(sent.study, sent.files);
+    sent.files << others;
+    const bool isNews = std::any_of(others.begin(), others.end(), [&](const QString& file) {
+        // The server writes the sender into each file. Objects that were made here have none.
+        const QString sender = TdcmHdrObj(file).ReadTagValue(0x0002, 0x0016);
+        return !sender.isEmpty() && sender != sent.target;
+    });
+    if (!isNews) return false;
     if (!m_arrivedMessage) m_arrived.clear();
     m_arrived << GetStudyTabCaption(sent.study);
     m_arrived.removeDuplicates();

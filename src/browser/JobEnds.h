@@ -15,7 +15,7 @@ public:
     JobEnds(const BrowserParts& parts, QObject* parent = nullptr);
 
     /// Call when the storage server has received images of this study. When it was sent on before, the user
-    /// is told once that they did not go along.
+    /// is told once that they did not go along. What comes back from where it was sent does not count.
     void ImagesReceived(const QString& studyUid);
 
 signals:
@@ -34,8 +34,9 @@ private:
     struct Sent {
         TStudyInfo study;
         QStringList files;
+        QString target;  ///< AE title
     };
-    bool TellArrived(const Sent& sent);
+    bool TellArrived(Sent& sent);
     QDialog* Warn(const QString& text, const QString& details);
 
     const BrowserParts& m_parts;

@@ -77,20 +77,23 @@ QStringList FilesOf(const TArrStudyInfo& studies) {
     return files;
 }
 
-QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files) {
+QStringList ArrivedFiles(const TStudyInfo& ticked, const QStringList& files) {
+    if (!Archive::Instance().Row(ticked.StudyInstanceUID)) return {};
     const QSet<QString> known(files.begin(), files.end());
+    TStudyInfo study = WithObjects(ticked);
+    study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
+    QStringList others = FilesOf({study});
+    others.removeIf([&](const QString& file) { return known.contains(file); });
+    return others;
+}
+
+QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files) {
     QStringList lines;
-    for (const TStudyInfo& row : ticked) {
-        if (!Archive::Instance().Row(row.StudyInstanceUID)) continue;
-        TStudyInfo study = WithObjects(row);
-        study.Series.removeIf([](const TSeriesInfo& series) { return series.SerModality == "PR"; });
-        QStringList others = FilesOf({study});
-        others.removeIf([&](const QString& file) { return known.contains(file); });
-        if (!others.isEmpty())
+    for (const TStudyInfo& row : ticked)
+        if (const QStringList others = ArrivedFiles(row, files); !others.isEmpty())
             lines << GetStudyTabCaption(row) + ", " +
                          FillPlaceholders(TNyLocalize::Localize("ArrivedImages", "images: %d"),
                                           {QString::number(others.size())});
-    }
     return lines;
 }
 

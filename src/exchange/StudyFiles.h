@@ -17,6 +17,8 @@ TStudyInfo WithObjects(const TStudyInfo& ticked);
 bool HasAnotherPatient(const TStudyInfo& ticked);
 QString ChooseAgainText();
 
+/// The files of a ticked study that the database has, but `files` lacks. UI thread.
+QStringList ArrivedFiles(const TStudyInfo& ticked, const QStringList& files);
 /// Names the studies of which the database has images that are not in `files`, each with the number of these
 /// images. Devices can send more while a disc or mail is made. UI thread.
 QStringList ArrivedMeanwhile(const TArrStudyInfo& ticked, const QStringList& files);

@@ -605,7 +605,11 @@ TEST_F(Browser, WhoHasSentAStudyLearnsOnceThatMoreOfItArrives) {
                 for (const QLabel* label : window->findChildren<QLabel*>()) texts << label->text();
         return texts.join('\n');
     };
-    const auto receive = [this](const QString& file) {
+    const auto receive = [this](const QString& file, const char* sender) {
+        TdcmHdrObj header(file);
+        header.AddTag(0x0002, 0x0016, sender);
+        header.SetWriteWithPreamble(true);
+        if (!header.SaveAsDicom(file)) return false;
         const ImageBox::Uids uids = Archive::Instance().Box().uidsOf(ImportFileToDatabase(file, false));
         bool isNoticed = false;
         auto* watch = form->findChild<DatabaseWatch*>();
@@ -618,15 +622,17 @@ TEST_F(Browser, WhoHasSentAStudyLearnsOnceThatMoreOfItArrives) {
     AddReport(phantom, {"", "Fracture", "", "Berg, Thomas", "", ""});
     QTest::qWait(500);
     EXPECT_EQ(warnings(), "") << "one's own report";
-    ASSERT_TRUE(receive(rest[0]));
+    ASSERT_TRUE(receive(rest[0], "ARCHIVE"));
+    EXPECT_EQ(warnings(), "") << "the answer of the colleague";
+    ASSERT_TRUE(receive(rest[1], "CT"));
     EXPECT_TRUE(warnings().contains("More images have arrived")) << warnings().toStdString();
     EXPECT_TRUE(warnings().contains("Holm, Ida"));
     EXPECT_FALSE(warnings().contains("Berg, Maja"));
-    ASSERT_TRUE(receive(rest[2]));
+    ASSERT_TRUE(receive(rest[2], "CT"));
     EXPECT_TRUE(warnings().contains("Holm, Ida") && warnings().contains("Berg, Maja"));
     for (QWidget* window : QApplication::topLevelWidgets())
         if (window->objectName() == "MessageDialog") delete window;
-    ASSERT_TRUE(receive(rest[1]));
+    ASSERT_TRUE(receive(rest[3], "CT"));
     EXPECT_EQ(warnings(), "");
 }
 
