@@ -764,14 +764,17 @@ TEST_F(Browser, AfterACallATypedNameFindsItsPatient) {
     ASSERT_TRUE(until([&] { return List().Count() == 2; }));
     auto* name = form->findChild<QLineEdit*>("edPatientName");
     for (const char* called : {"Holm", "Berg", "nobody"}) {
-        name->setFocus();  // from the search before
-        TCommandLineParser line;
-        line.SetCommandLine(QStringList({" /pid", called, ""}).join(QChar(0x7F)));
-        OutsideCalls(form.get()).RemoteOpenStudy(line, false);
-        QTest::keyClick(form->focusWidget(), 'B');
-        QTest::keyClick(form->focusWidget(), Qt::Key_Return);
-        EXPECT_EQ(name->text(), "B") << called;
-        EXPECT_EQ(Names(), QStringList("Berg")) << called;
+        for (const bool inItsField : {false, true}) {
+            name->setFocus();  // from the search before
+            TCommandLineParser line;
+            line.SetCommandLine(QStringList({" /pid", called, ""}).join(QChar(0x7F)));
+            OutsideCalls(form.get()).RemoteOpenStudy(line, false);
+            if (inItsField) name->setFocus(), name->selectAll();
+            QTest::keyClick(form->focusWidget(), 'B');
+            QTest::keyClick(form->focusWidget(), Qt::Key_Return);
+            EXPECT_EQ(name->text(), "B") << called;
+            EXPECT_EQ(Names(), QStringList("Berg")) << called << inItsField;
+        }
     }
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemModelTester>
+#include <QLineEdit>
 #include <QRegularExpression>
 #include <QSignalSpy>
 #include <QTest>
@@ -144,6 +145,8 @@ TEST(SearchMask, WhatIsTypedInTheListFindsItsPatient) {
     filter = mask.BuildNetworkFilter();
     EXPECT_EQ(filter.PatientID, "4");
     EXPECT_EQ(filter.PatientName, "");
+    QTest::keyClick(mask.findChild<QLineEdit*>("edPatientName"), 'B');
+    EXPECT_EQ(mask.BuildNetworkFilter().PatientID, "4") << "only the number of a call goes";
 }
 
 TEST_F(StudyListTest, OfEqualRowsTheNewestComesFirst) {

@@ -82,6 +82,11 @@ SearchMask::SearchMask(QWidget* parent) : QWidget(parent) {
     edStudyUID = MakeEdit("edStudyUID");
     edStudyDesc = MakeEdit("edStudyDesc");
     edInstitutionName = MakeEdit("edInstitutionName");
+    // A typed name is that of the next patient. Numbers that nobody has typed are those of a call before.
+    connect(edPatientName, &QLineEdit::textEdited, this, [this] {
+        for (QLineEdit* number : {edPatientID, edAccNumber, edStudyUID})
+            if (!number->isModified()) number->clear();
+    });
     StatusBox = new QComboBox;
     StatusBox->setObjectName("StatusBox");
     StatusBox->addItems({"All", "Unread", "Read", "Locked", "Local"});
