@@ -62,8 +62,7 @@ bool TStudyBrowserForm::OpenNeighbour(int step) {
     const QModelIndex to = m_parts.list->index(from.row() + step, 0);
     if (!to.isValid()) return false;
     if (!m_parts.viewer->MayLeaveStudies()) return true;
-    m_parts.list->TickOnlyRow(to);
-    m_parts.table->setCurrentIndex(to);
+    m_parts.table->ChooseOnly(to);
     m_opening->ViewerButtonClick(false);
     return true;
 }

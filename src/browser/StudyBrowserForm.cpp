@@ -212,7 +212,7 @@ void TStudyBrowserForm::Connect() {
     connect(m_parts.mask, &SearchMask::ResultsWanted, this, [this] {
         if (m_parts.list->Count() == 0) return;
         m_parts.table->setFocus();
-        m_parts.table->setCurrentIndex(m_parts.list->index(0, 0));
+        m_parts.table->GoTo(m_parts.list->index(0, 0));
     });
     // A list that another program asked for does not come from the mask, so clearing the mask has to search.
     connect(m_parts.mask, &SearchMask::Cleared, this, [this] {

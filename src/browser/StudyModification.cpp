@@ -166,7 +166,7 @@ void StudyModification::ShowResult(const QStringList& studies) {
             rows << *row;
             list->PutStudy(*row);
         }
-    list->TickOnly(studies.mid(0, 1));
+    m_browser->Parts().table->ChooseOnly(list->IndexOf(studies.value(0)));
     const TNyInfo* info = TConfig::GetInstance()->GetInfo();
     const QString node = info->GetCustomSettings()->ModifyDicomSendDestination;
     if (!node.isEmpty() && info->GetDicomSettings()->NodeCanReceive(node))

@@ -72,7 +72,7 @@ void ShowStudiesOfDisc(TStudyBrowserForm& browser, const QString& directory) {
         if (!found) return;
         StudyTable* table = browser.Parts().table;
         const QModelIndex first = table->model()->index(0, 0);
-        browser.Parts().list->TickOnlyRow(first);
+        table->ChooseOnly(first);
         table->expand(first);
         table->setFocus();
         const int count = browser.Parts().list->Count();

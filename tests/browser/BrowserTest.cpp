@@ -1680,7 +1680,9 @@ TEST_F(Browser, AStudyThatWasTakenApartIsTickedWithoutWhatItHasLeft) {
     StudyModification(form.get()).Modify();
     EXPECT_EQ(List().Count(), 2);
     ASSERT_EQ(List().TickedCount(), 1);
-    EXPECT_NE(List().TickedStudies().first().StudyInstanceUID, first.studyUid);
+    const QString parted = List().TickedStudies().first().StudyInstanceUID;
+    EXPECT_NE(parted, first.studyUid);
+    EXPECT_EQ(form->Parts().table->currentIndex(), List().IndexOf(parted)) << "highlights what is ticked";
 }
 
 TEST_F(Browser, MergingTwoPatientsIsNoCommonQuestion) {

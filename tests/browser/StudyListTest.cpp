@@ -431,6 +431,38 @@ TEST_F(StudyListTest, ThePressTicksWhatItHighlights) {
     EXPECT_EQ(table.currentIndex().row(), 1) << "the mouse has slipped to the next series";
 }
 
+TEST_F(StudyListTest, TheTickOfOneRowGoesWhereTheHighlightGoes) {
+    StudyTable table(&list);
+    table.resize(1200, 300);
+    table.show();
+    list.SetStudies({studyRow("1", "A"), studyRow("2", "B"), studyRow("3", "C")});
+    const QPoint first = table.visualRect(list.index(0, colPatientName)).center();
+    QTest::mouseClick(table.viewport(), Qt::LeftButton, {}, first);
+    QTest::mouseDClick(table.viewport(), Qt::LeftButton, {}, first);
+    QTest::keyClick(&table, Qt::Key_Down);
+    EXPECT_EQ(Ticked(), QStringList("2")) << "after a double click, too";
+    table.GoTo(list.IndexOf("1"));
+    EXPECT_EQ(Ticked(), QStringList("1"));
+    list.TickOnly({"1", "3"});
+    table.GoTo(list.IndexOf("2"));
+    EXPECT_EQ(Ticked(), QStringList({"1", "3"})) << "ticked by hand";
+    table.ChooseOnly(list.IndexOf("3"));
+    EXPECT_EQ(Ticked(), QStringList("3"));
+    QTest::keyClick(&table, Qt::Key_Up);
+    EXPECT_EQ(Ticked(), QStringList("2"));
+
+    // An image has no tick that Ctrl could change.
+    list.SetSeries("3", {}, seriesRow({"3.1"}));
+    list.SetImages("3", {}, "3.1", {TImageInfo()});
+    table.expand(list.IndexOf("3"));
+    const QModelIndex series = list.IndexOf("3", "3.1");
+    table.expand(series);
+    const QRect image = table.visualRect(list.index(1, colPatientName, series));
+    QTest::mouseClick(table.viewport(), Qt::LeftButton, Qt::ControlModifier, image.center());
+    EXPECT_GE(list.PlaceOf(table.currentIndex()).image, 0);
+    EXPECT_EQ(Ticked(), QStringList()) << "another study";
+}
+
 TEST_F(StudyListTest, TheDescriptionIsSeenAndOnlyDraggedWidthsAreKept) {
     StudyTable table(&list);
     TStudyTableSettings settings;

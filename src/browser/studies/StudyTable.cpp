@@ -379,7 +379,8 @@ void StudyTable::keyboardSearch(const QString& typed) {
 void StudyTable::RowPressed(const QModelIndex& row) {
     const bool isLeft = QGuiApplication::mouseButtons() == Qt::LeftButton;
     const bool withCtrl = QGuiApplication::keyboardModifiers() & Qt::ControlModifier;
-    if (isLeft && (withCtrl || IsOnTick(row, m_pointer)))
+    const bool isImage = m_model->PlaceOf(row).image >= 0;  // it has no tick
+    if (isLeft && !isImage && (withCtrl || IsOnTick(row, m_pointer)))
         m_model->ToggleTick(row);
     else if (m_model->TickedCount() <= 1)
         Choose(row);
@@ -393,7 +394,7 @@ void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     const bool isMeant = visualRect(row).contains(place);
     QTreeView::mouseDoubleClickEvent(event);
     if (event->button() != Qt::LeftButton || !isMeant) return;
-    if (m_model->PlaceOf(row).image < 0) m_model->TickOnlyRow(row);
+    if (m_model->PlaceOf(row).image < 0) ChooseOnly(row);
     emit Opened(row);
 }
 
@@ -411,6 +412,17 @@ void StudyTable::Choose(const QModelIndex& row) {
     if (state != Qt::Unchecked && !m_hasChosen) return;
     m_model->TickOnlyRow(row);
     m_hasChosen = true;
+}
+
+void StudyTable::ChooseOnly(const QModelIndex& row) {
+    m_model->TickAll(false);
+    setCurrentIndex(row);
+    Choose(row);
+}
+
+void StudyTable::GoTo(const QModelIndex& row) {
+    setCurrentIndex(row);
+    if (m_hasChosen) Choose(row);
 }
 
 void StudyTable::contextMenuEvent(QContextMenuEvent* event) {

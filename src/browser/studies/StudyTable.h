@@ -32,6 +32,10 @@ public:
     void FitColumns();
     /// Ticks only this row, unless it is ticked already. Called for a press, the menu and Enter.
     void Choose(const QModelIndex& row);
+    /// Ticks and highlights only this row.
+    void ChooseOnly(const QModelIndex& row);
+    /// Highlights a row. The tick of an earlier click comes along.
+    void GoTo(const QModelIndex& row);
     /// Runs a change of the rows that the user has not asked for: at once, or as soon as the pointer rests.
     /// Changes keep their order. A press within half a second after a change counts for the row that was
     /// there before.
