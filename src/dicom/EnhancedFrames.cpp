@@ -110,7 +110,7 @@ void placeReconstructed(const TdcmHdrObj& header, std::vector<FrameInfo>& frames
         if (!detector || detector->ReadTagValue(positionTag).isEmpty()) continue;
         frames[i].orientation = detector->ReadTagValue(orientationTag);
         frames[i].position = detector->ReadTagValue(positionTag);
-        if (i < slices.size()) moveAcross((slices[i] - 1) * spacing, frames[i]);
+        if (i < slices.size()) moveAcross((slices[i] - slices[0]) * spacing, frames[i]);
     }
 }
 

@@ -494,12 +494,12 @@ TEST(FrameInfo, PlacesEachPlaneOfADoseGrid) {
 }
 
 TEST(FrameInfo, PlacesReconstructedSlicesOfAGammaCamera) {
-    const auto frames = [](const char* type, const char* spacing) {
+    const auto frames = [](const char* type, const char* spacing, const char* numbers = "1\\2\\3") {
         TdcmHdrObj header;
         header.AddTag(0x0008, 0x0008, type);
         header.AddTag(0x0018, 0x0088, spacing);
         header.AddTag(0x0028, 0x0008, "3");
-        header.AddTag({0x0054, 0x0080}, "1\\2\\3", "US");
+        header.AddTag({0x0054, 0x0080}, numbers, "US");
         TdcmHdrObj* detector = header.AddSequence({0x0054, 0x0022})->AddItem();
         detector->AddTag(0x0020, 0x0032, "-10\\20\\50.5");
         detector->AddTag(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
@@ -510,6 +510,9 @@ TEST(FrameInfo, PlacesReconstructedSlicesOfAGammaCamera) {
     EXPECT_EQ((*slices)[2].position, "-10\\20\\41.5");
     EXPECT_EQ((*slices)[2].sliceLocation, "41.5");
     EXPECT_EQ((*slices)[2].orientation, "1\\0\\0\\0\\1\\0");
+    const FrameTable part = frames("ORIGINAL\\PRIMARY\\RECON TOMO\\EMISSION", "-4.5", "7\\8\\9");
+    EXPECT_EQ((*part)[0].position, "-10\\20\\50.5") << "that of the first slice in the file";
+    EXPECT_EQ((*part)[2].position, "-10\\20\\41.5");
     EXPECT_EQ(frames("ORIGINAL\\PRIMARY\\TOMO\\EMISSION", "4.5")->front().orientation, "")
         << "from outside: R for L is worse than none";
     EXPECT_EQ(frames("ORIGINAL\\PRIMARY\\RECON TOMO\\EMISSION", "")->back().position, "");
