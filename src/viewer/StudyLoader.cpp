@@ -123,7 +123,7 @@ void StudyLoader::take(const QString& studyUid, Answer& answer) {
     // Newer states were being stored while these were read, so the states are read again.
     if (hasChanged && answer.isBeingStored) return Load(studyUid);
     if (!hasChanged || !IsLoaded(studyUid)) {
-        if (!answer.patient.StudyInstanceUID.isEmpty()) setPatient(answer.patient);
+        if (!answer.patient.StudyInstanceUID.isEmpty() && setPatient(answer.patient)) updateViewsOf({});
         const bool hasNewValues = addStates(studyUid, answer);
         if (!IsLoaded(studyUid)) {
             m_scopes.insert(studyUid, answer.scope);

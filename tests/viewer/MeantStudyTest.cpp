@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QScrollBar>
 #include <QTest>
+#include <QThreadPool>
 
 #include "ViewerInstallation.h"
 #include "imageview/ReadingData.h"
@@ -13,6 +14,7 @@
 #include "ui/controls/ThumbDrag.h"
 #include "viewer/ImageSelection.h"
 #include "viewer/SeriesPlacement.h"
+#include "viewer/StudyDisplay.h"
 #include "viewer/StudyTabs.h"
 #include "viewer/ViewPool.h"
 #include "viewer/hosts.h"
@@ -240,6 +242,21 @@ TEST_F(MeantStudy, HasOnlyStudiesOfItsPatientBesideIt) {
         EXPECT_EQ(beside(), ida.StudyInstanceUID) << "as the reader left it";
         EXPECT_TRUE(!warns(1) && warns(2));
     }
+}
+
+TEST_F(MeantStudy, WarnsAsSoonAsItsPatientIsKnown) {
+    Phantom late(Phantom::CT);
+    TStudyInfo main;  // no image of this study has come yet
+    main.StudyInstanceUID = late.studyUid;
+    form->ShowStudies({main, Study("Berg^Ole", {"C"})}, false);
+    Parts().placement.LoadSeriesIntoView(view(1), Parts().studies.PlaceOf(1, "1/0"));
+    ASSERT_TRUE(Painted());
+    // The patient is known before the search for replaced images ends.
+    QThreadPool::globalInstance()->setMaxThreadCount(1);
+    Import(late);
+    Parts().display.UpdateTimerTimer();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view(1)->State().patientMix.PatientDiffers; }));
+    QThreadPool::globalInstance()->setMaxThreadCount(QThread::idealThreadCount());
 }
 
 TEST_F(MeantStudy, HasStepsOfItsOwn) {
