@@ -64,7 +64,7 @@ void StudyDisplay::resetViews() {
 
 void StudyDisplay::Show() {
     m_grids.Clear();
-    m_coupled.clear();
+    m_modes.clear();
     m_beside.clear();
     beginAnew();
 }
@@ -123,7 +123,8 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
     if (m_grids.Has(studyUid)) {
         m_parts.sideBar.SetToolbarMode(mode);  // couples and releases nothing, since the views are empty
         bringBack();
-        emit TabIsBack();
+        // "Off" that was chosen in another tab holds here, too.
+        if (mode != SideBarModes::Off || m_modes.value(studyUid) == mode) emit TabIsBack();
     }
     UpdateTimerTimer();
 }
@@ -144,8 +145,9 @@ QString StudyDisplay::studyBeside(const QString& studyUid) {
 int StudyDisplay::modeFor(const QString& studyUid) {
     const int mode = m_parts.sideBar.ToolbarMode();
     if (studyUid == mainStudy()) return mode;
-    if (mode == SideBarModes::Sync) m_coupled.insert(mainStudy());
-    return m_coupled.remove(studyUid) ? int(SideBarModes::Sync) : storedMode();
+    m_modes.insert(mainStudy(), mode);
+    const int stored = storedMode();
+    return m_modes.value(studyUid, stored) == SideBarModes::Sync ? int(SideBarModes::Sync) : stored;
 }
 
 void StudyDisplay::bringBack() {

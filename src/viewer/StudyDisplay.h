@@ -1,8 +1,8 @@
 #pragma once
 
+#include <QHash>
 #include <QObject>
 #include <QPoint>
-#include <QSet>
 #include <QStringList>
 #include <QTimer>
 #include <optional>
@@ -92,6 +92,6 @@ private:
     std::pair<QString, QString> m_pair;  ///< main and second study before a monitor went
     bool m_isMatchedAtTheEnd = false;    ///< the protocol is looked for again when all series are there
     Wish m_wish;
-    QSet<QString> m_coupled;           ///< studies whose tab was left with "Sync" on
+    QHash<QString, int> m_modes;       ///< the side bar's, by the study whose tab was left
     QHash<QString, QString> m_beside;  ///< the second study, by the main study whose tab was left
 };

@@ -901,6 +901,11 @@ TEST_F(Hanging, SyncBelongsToTheStudyInWhichItWasPressed) {
     expect(3, 0);
     Parts().display.ShowStudy(0);
     expect(3, 2);
+    Parts().display.ShowStudy(1);
+    press("OffBtn");
+    Parts().display.ShowStudy(0);
+    expect(4, 0);
+    press("CrossLineBtn");
     press("SynchBtn");
     for (const bool onTwoMonitors : {true, false}) {
         Parts().display.SetDualMonitor(onTwoMonitors);
