@@ -265,12 +265,6 @@ void PriorStudies::ShowBeside() {
     const int index = m_parts.studies.IndexOf(first);
     if (index < 0) return;
     m_toStandBeside.clear();
-    SeriesPlacement& placement = m_parts.placement;
-    const QList<TdView*> beside =
-        m_parts.views.DualMonitor() ? m_parts.views.VisibleViews(2) : QList<TdView*>();
-    const bool isFree = IsOfMainPatient(m_parts.studies.Study(index)) && placement.SecondStudy().isEmpty() &&
-                        !placement.SecondStudyWasClosed &&
-                        std::all_of(beside.begin(), beside.end(),
-                                    [](const TdView* view) { return view->Filename().isEmpty(); });
-    if (isFree) placement.OpenSecondStudy(first);
+    if (IsOfMainPatient(m_parts.studies.Study(index)) && m_parts.placement.HasRoomBeside())
+        m_parts.placement.OpenSecondStudy(first);
 }

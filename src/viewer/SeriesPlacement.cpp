@@ -259,6 +259,13 @@ void SeriesPlacement::layOutSecondStudy() {
     SetSplitView(grid.x(), grid.y(), 2);
 }
 
+bool SeriesPlacement::HasRoomBeside() const {
+    const QList<TdView*> views = m_pool.DualMonitor() ? m_pool.VisibleViews(2) : QList<TdView*>();
+    return m_secondStudy.isEmpty() && !SecondStudyWasClosed &&
+           std::all_of(views.begin(), views.end(),
+                       [](const TdView* view) { return view->Filename().isEmpty(); });
+}
+
 QString SeriesPlacement::StudyToStandBeside() const {
     if (!m_pool.DualMonitor() || !m_secondStudy.isEmpty() || SecondStudyWasClosed) return {};
     return m_studies.OtherStudyOfPatient(m_mainStudy);

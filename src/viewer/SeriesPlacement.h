@@ -57,6 +57,8 @@ public:
     /// the reader puts another patient's beside it. Empty when there is no second monitor or no such study,
     /// when a second study is shown already, or when the reader has closed it.
     QString StudyToStandBeside() const;
+    /// Whether nothing stands beside the main study, and the reader has not closed what stood there.
+    bool HasRoomBeside() const;
     QString SecondStudy() const { return m_secondStudy; }
     /// Whether the main study has both monitors: there is no second study, or the second monitor still shows
     /// the main one.

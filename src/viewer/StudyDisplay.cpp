@@ -132,13 +132,19 @@ void StudyDisplay::changeStudy(const QString& studyUid) {
 // The second study for when `studyUid` becomes the main one. Call while the former study is the main one.
 QString StudyDisplay::studyBeside(const QString& studyUid) {
     const StudyModel& studies = m_parts.studies;
-    const QString before = mainStudy(), second = m_parts.placement.SecondStudy();
-    m_beside.insert(before, second);
+    const SeriesPlacement& placement = m_parts.placement;
+    const QString before = mainStudy(), second = placement.SecondStudy();
+    if (placement.HasRoomBeside())
+        m_beside.remove(before);  // a prior study that comes meanwhile may stand there
+    else
+        m_beside.insert(before, second);
     if (second == studyUid) return before;  // the two change places
     const auto study = [&](const QString& uid) { return studies.Study(studies.IndexOf(uid)); };
     if (IsSamePatient(study(second), study(studyUid))) return second;
     // A prior study leaves with its patient, and one of the next patient takes its place.
-    return m_beside.value(studyUid, second.isEmpty() ? QString() : studies.OtherStudyOfPatient(studyUid));
+    const bool hasPlace =
+        !second.isEmpty() || (m_parts.views.DualMonitor() && !placement.SecondStudyWasClosed);
+    return m_beside.value(studyUid, hasPlace ? studies.OtherStudyOfPatient(studyUid) : QString());
 }
 
 // The mode of the side bar for the study that becomes the main one. "Sync" stays with the study that is left.

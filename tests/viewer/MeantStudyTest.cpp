@@ -244,6 +244,25 @@ TEST_F(MeantStudy, HasOnlyStudiesOfItsPatientBesideIt) {
     }
 }
 
+TEST_F(MeantStudy, HasAnotherStudyOfItsPatientOnTheSecondMonitor) {
+    const TArrStudyInfo studies{Study("Holm^Ida", {"A"}), Study("Holm^Ida", {"Old"}),
+                                Study("Berg^Ole", {"C"})};
+    for (const bool fromTheBeginning : {true, false}) {
+        SCOPED_TRACE(fromTheBeginning);
+        Parts().display.SetDualMonitor(fromTheBeginning);
+        Open(studies);
+        clickTab(2);
+        ASSERT_TRUE(Painted());
+        Parts().display.SetDualMonitor(true);
+        EXPECT_EQ(Parts().placement.SecondStudy(), "");
+        const int tab = fromTheBeginning ? 1 : 0;  // the study that was beside the main one, or was it itself
+        clickTab(tab);
+        EXPECT_EQ(Parts().placement.SecondStudy(), studies[1 - tab].StudyInstanceUID);
+        ASSERT_TRUE(Painted());
+        EXPECT_EQ(Shown(), fromTheBeginning ? (QStringList{"Old", "A"}) : (QStringList{"A", "Old"}));
+    }
+}
+
 TEST_F(MeantStudy, WarnsAsSoonAsItsPatientIsKnown) {
     Phantom late(Phantom::CT);
     TStudyInfo main;  // no image of this study has come yet

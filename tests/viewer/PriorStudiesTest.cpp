@@ -97,6 +97,7 @@ TEST_F(PriorStudiesOnScreen, ThatArriveLateDoNotComeBesideAnotherPatient) {
                       "ModalitiesInStudy=CT", "PatientBirthDate=19600229"}});
     AskArchive(peer);
     Settings().SetPriorAction(paNoAction);
+    Parts().views.SetDualMonitor(true);
     Open({Dated("12", "20240630"), Dated("77", "20240629", "19500101", "Berg^Ole")});
     Parts().commands.Find("Previousstudiesmanagement1")->trigger();
     auto* load = List()->findChild<QPushButton*>("btnLoadSelected");
@@ -108,6 +109,8 @@ TEST_F(PriorStudiesOnScreen, ThatArriveLateDoNotComeBesideAnotherPatient) {
     peer.setPause(0);
     ASSERT_TRUE(Until([&] { return Parts().studies.Count() == 3; }));
     EXPECT_EQ(Parts().placement.SecondStudy(), "");
+    Parts().display.ShowStudy(0);
+    EXPECT_EQ(Parts().placement.SecondStudy(), late.studyUid);
 }
 
 TEST_F(PriorStudiesOnScreen, AreListedWithoutAnySetting) {
