@@ -61,7 +61,7 @@ public:
     /// is shown they wait for it.
     void OfferFiles(const QStringList& files);
     /// Shows the patient whom another program names for the next pictures. Call only while IsFree(). He gets
-    /// the pictures that have come since a complete import.
+    /// the pictures that have come since a complete import, unless the user says that they are another one's.
     void TakeCall(const TStudyInfo& patient);
     /// Whether the next pictures can be another patient's: nobody has typed one, and all pictures of the
     /// former one are stored.
