@@ -116,7 +116,7 @@ void LayoutCommands::addGrids() {
              .menu = menu,
              .run =
                  [this, grid] {
-                     m_parts.placement.HasReadersGrid = true;
+                     m_parts.placement.WithReadersGrid.insert(m_parts.placement.MainStudy());
                      m_parts.placement.SetSplitView(grid.x(), grid.y(), m_parts.views.CurrentMonitor());
                  },
              .checked = [this, grid] { return m_parts.views.Grid(m_parts.views.CurrentMonitor()) == grid; }});

@@ -77,8 +77,8 @@ public:
     /// The reader has closed the second study. From then on no study is placed beside the main one
     /// automatically.
     bool SecondStudyWasClosed = false;
-    bool HasReadersGrid = false;  ///< the reader has chosen a grid since the main study was laid out
-    bool IsPlaced = false;        ///< the main study has its layout, and series may fill empty views
+    QSet<QString> WithReadersGrid;  ///< studies for which the reader has chosen a grid himself
+    bool IsPlaced = false;          ///< the main study has its layout, and series may fill empty views
 
 signals:
     /// The view is about to show a series of another study than before.

@@ -340,7 +340,6 @@ void StudyDisplay::applyGrid(const std::optional<QPoint>& wanted) {
 
 void StudyDisplay::layOut() {
     FAutoTileActivated = true;
-    m_parts.placement.HasReadersGrid = false;
     m_parts.hanging.Forget();
     applyStoredScope();
     if (const QString beside = m_parts.placement.StudyToStandBeside(); !beside.isEmpty())

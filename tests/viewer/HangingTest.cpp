@@ -720,14 +720,16 @@ TEST_F(Hanging, AnotherToolForAllOthersFixesNoGrid) {
         form->Commands()->Find("HangingProtocolls1")->trigger();
         Open({next});
         EXPECT_EQ(Parts().tools.Current(), MouseTool::Window);
-        QFile::remove(Parts().hanging.PathForStudy());
     };
     Open({wide});
     saveGeneral();
     EXPECT_EQ(Shown(), (QStringList{"E", "F"}));
 
-    Open({wide});
+    Open({wide, next});
     form->Commands()->Find("SVMenuItem8")->trigger();  // the reader arranges 3 x 1 views
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Until([&] { return Shown() == QStringList{"E", "F"}; }));
+    Parts().display.ShowStudy(0);
     saveGeneral();
     EXPECT_EQ(Shown(), (QStringList{"E", "F", ""}));
 }

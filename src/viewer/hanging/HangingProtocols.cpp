@@ -257,6 +257,7 @@ void HangingProtocols::BringBack() {
 }
 
 bool HangingProtocols::ApplyHangingProtocol(std::optional<int> protocolIndex) {
+    m_parts.placement.WithReadersGrid.remove(m_parts.placement.MainStudy());
     const QList<SeriesDescription>& series = m_parts.studies.Series(mainIndex());
     if (std::any_of(series.cbegin(), series.cend(), [](const auto& one) { return one.sequences > 1; }))
         return false;
@@ -390,7 +391,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
     protocol.defaultWindowing = m_parts.data.autoContrast ? 2 : choice.voiLut ? 0 : 1;
     protocol.scope = choice.scope;
     protocol.tools = m_parts.toolPanel.VisibleTools();
-    protocol.autoLayout = defaults().autoLayout && !m_parts.placement.HasReadersGrid;
+    protocol.autoLayout = defaults().autoLayout;
 
     const HangingProtocolFile file(PathForStudy());
     if (file.HasGeneral()) {  // the screen does not show autoLayout and defaultZoom
@@ -398,6 +399,7 @@ HangingProtocol HangingProtocols::FromScreen(const TStudyInfo& study) const {
         protocol.autoLayout = general.autoLayout;
         protocol.defaultZoom = general.defaultZoom;
     }
+    if (m_parts.placement.WithReadersGrid.contains(studyUid)) protocol.autoLayout = false;
     THangingProtocolClass model;
     file.Match(model, study);
     for (int i = 0; i < model.Count(); ++i) {
