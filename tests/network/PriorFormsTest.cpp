@@ -230,6 +230,12 @@ TEST_F(PriorFormsTest, ConfigurationsAreEditedAndTakenBack) {
     EXPECT_EQ(config->EqualModalities, "CT\\CR");
     EXPECT_TRUE(config->AutoLoad && config->LoadOnlyLocal && config->FilterByModality);
 
+    Info()->GetCustomSettings()->SetPriorAction(paNoAction);
+    TPriorConfigurationForm later(rules, nullptr);
+    later.show();
+    Click(later, "btnSave");
+    EXPECT_EQ(Info()->GetCustomSettings()->PriorAction(), paNoAction) << "the user wants no search";
+
     form.show();
     rules.AddConfig(std::make_shared<TPriorConfig>("MR"));
     form.SetConfig("CT");

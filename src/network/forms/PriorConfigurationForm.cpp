@@ -8,7 +8,6 @@
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
 #include <QVBoxLayout>
-#include <algorithm>
 
 #include "core/Config.h"
 #include "ui/DialogParts.h"
@@ -170,6 +169,7 @@ QLayout* TPriorConfigurationForm::MakeHandling() {
     chLoadOnlyLocal = named(new QCheckBox("Load only local studies automatically"), "chLoadOnlyLocal");
     chLoadOnlyLocal->setEnabled(false);
     connect(chAutoLoad, &QCheckBox::toggled, chLoadOnlyLocal, &QWidget::setEnabled);
+    connect(chAutoLoad, &QCheckBox::clicked, this, [this](bool on) { FLoadingWasChosen = on; });
     QGridLayout* rules = makeRules();
     rules->addWidget(MakeLabel("heading", "Automatic handling", "gbDownload"), 0, 0, 1, 3);
     rules->addWidget(makeText("lbNumberOfStudies",
@@ -267,16 +267,6 @@ void TPriorConfigurationForm::btnDeleteConfigurationClick() {
     cbConfiguration->setFocus();
 }
 
-// Makes every opened study search, since only a search finds studies that can be loaded.
-void TPriorConfigurationForm::SearchForLoading() {
-    TCustomSettings& settings = *GetInfo()->GetCustomSettings();
-    const QStringList names = FConfigManager.ConfigNames();
-    const bool loads = std::any_of(names.begin(), names.end(), [this](const QString& name) {
-        return FConfigManager.GetConfigurationFor(name)->AutoLoad;
-    });
-    if (loads && settings.PriorAction() == paNoAction) settings.SetPriorAction(paAutoQuery);
-}
-
 void TPriorConfigurationForm::done(int result) {
     if (result == Accepted) {
         StoreControls();
@@ -286,7 +276,9 @@ void TPriorConfigurationForm::done(int result) {
                                .type = QMessageBox::Critical});
             return;
         }
-        SearchForLoading();
+        // Only a search finds studies that can be loaded.
+        TCustomSettings& settings = *GetInfo()->GetCustomSettings();
+        if (FLoadingWasChosen && settings.PriorAction() == paNoAction) settings.SetPriorAction(paAutoQuery);
     } else {
         FConfigManager.ReloadConfigurations();
     }

@@ -32,10 +32,10 @@ private:
     void btnNewConfigurationClick();
     void btnDeleteConfigurationClick();
     void UpdateIndicators();
-    void SearchForLoading();
 
     TPriorConfigManager& FConfigManager;
     TPriorConfigManager::Config FWorkingConfig;  ///< the configuration that the controls show
+    bool FLoadingWasChosen = false;
     QComboBox *cbConfiguration, *cbMatchingTag;
     QLineEdit *edPriorDays, *edEqualModalities, *edNumberOfStudies;
     QCheckBox *chFilterByModality, *chSameAccNumber, *chAutoLoad, *chLoadOnlyLocal;
