@@ -560,6 +560,12 @@ TEST_F(Steward, WhoeverFindsItOpenForAnotherUserIsTold) {
     EXPECT_TRUE(QTest::qWaitFor(hasWindow, 60000));
     steward.terminate();
     EXPECT_TRUE(steward.waitForFinished());
+
+    // A window of this user can belong to a program in another folder, or to one that was replaced meanwhile.
+    Mailbox ownWindow("CAdminSheet", [](const MailMessage&) { return 1; });
+    ASSERT_TRUE(ownWindow.open());
+    steward.start(QCoreApplication::applicationDirPath() + "/Steward", QStringList());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return steward.state() == QProcess::NotRunning; }, 60000));
 }
 
 // Ordinary users may not stop the service of all users, and Steward then saves nothing.

@@ -83,8 +83,8 @@ int main(int argc, char** argv) {
     if (isOpen) {
         if (!lock.errorString().isEmpty()) return fail(argc, argv, lock.errorString());
         if (argc > 1) return fail(argc, argv, "Steward is open. Please close it first.");
-        Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
-        if (Program::running("Steward") != 0) return 0;
+        const bool isOwn = Mailbox::post(Mailbox::find(mailboxClass), {.number = Messages::bringToFront});
+        if (isOwn || Program::running("Steward") != 0) return 0;
     }
 
     QStringList arguments;
