@@ -174,8 +174,11 @@ void ViewDisplay::SetWindow(double width, double center) {
         if (const GreyWindow file = FileWindow(m_state.data, m_state.grey); file.width > 0) {
             memory.difference = {0, 0};
             // The own windows of PET slices are as different as their activity: a change to one would make
-            // others wholly black or white.
-            if (m_settings.DynWindow && m_state.data.modality != QLatin1String("PT")) {
+            // others wholly black or white, so all get this window.
+            const bool isPet = m_state.data.modality == QLatin1String("PT");
+            if (m_settings.DynWindow && isPet) {
+                memory.difference = {width, center};
+            } else if (m_settings.DynWindow) {
                 memory.difference = {width - file.width, center - file.center};
                 window.change = {memory.difference.center, memory.difference.width};
             }

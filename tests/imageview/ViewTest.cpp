@@ -316,6 +316,10 @@ TEST_F(ViewTest, AWindowSetInPetHoldsForAllSlices) {
     restart();
     EXPECT_EQ(centers(), alike) << "after a restart";
     EXPECT_EQ(view.Display().WindowWidth(), 50);
+
+    view.Display().SetWindow(50, 140);
+    view.PR()->SetWindow(RecordedImage(*view.State().image), {.center = 700, .width = 50});
+    EXPECT_EQ(centers(), QList<double>(names.size(), 140)) << "another view of the series has another window";
 }
 
 TEST_F(ViewTest, ResettingTheWindowGivesEachImageItsOwnAgain) {

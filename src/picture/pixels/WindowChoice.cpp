@@ -95,7 +95,9 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
         return memory.last;
     const bool changed = memory.difference != GreyWindow{0, 0} && memory.series == image.data.SerInstUID;
     // The view's own change counts first: other views of the series may have another window.
-    if (wishes.dynamic && changed && file.width > 0) return ChangedWindow(file, memory.difference);
+    const bool isPet = image.data.modality == QLatin1String("PT");  // there the change is the whole window
+    if (wishes.dynamic && changed && file.width > 0)
+        return ChangedWindow(isPet ? GreyWindow{0, 0} : file, memory.difference);
     if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
     if (file.width > 0) return file;
