@@ -80,18 +80,21 @@ TEST_F(Output, NoToOverwritingEndsTheExport) {
 TEST_F(Output, ObjectsWithoutPicturesAreLeftOut) {
     Phantom ct(Phantom::CT);
     ct.slices = 2;
+    ct.seriesNumber = 2;
     Import(ct);
-    Phantom structures(Phantom::CT);
-    structures.studyUid = ct.studyUid;
-    structures.slices = 1;
-    structures.seriesNumber = 2;
-    TdcmHdrObj header(structures.write(installation.path("structures")).first());
-    header.AddTag(Tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.481.3");
-    header.AddTag(Tag::Modality, "RTSTRUCT");
-    header.SetWriteWithPreamble(true);
-    const QString file = installation.path("structures.dcm");
-    ASSERT_TRUE(header.SaveAsDicom(file));
-    ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    const std::pair<const char*, const char*> kinds[] = {{"481.3", "RTSTRUCT"}, {"481.2", "RTDOSE"}};
+    for (const auto& [sopClass, modality] : kinds) {
+        Phantom other(Phantom::CT);
+        other.studyUid = ct.studyUid;
+        other.slices = 1;
+        TdcmHdrObj header(other.write(installation.path(modality)).first());
+        header.AddTag(Tag::SOPClassUID, QByteArray("1.2.840.10008.5.1.4.1.1.") + sopClass);
+        header.AddTag(Tag::Modality, modality);
+        header.SetWriteWithPreamble(true);
+        const QString file = installation.path("other.dcm");
+        ASSERT_TRUE(header.SaveAsDicom(file));
+        ASSERT_FALSE(ImportFileToDatabase(file, false).isEmpty());
+    }
     Open({Row(ct.studyUid)});
     PreparedAnswers answers;
     answers.Choose({folder + "Holm"});

@@ -35,6 +35,7 @@ namespace {
 
 constexpr char logSource[] = "Media Export";
 constexpr char pdfDocument[] = "1.2.840.10008.5.1.4.1.1.104.1";
+constexpr char doseOfRadiotherapy[] = "1.2.840.10008.5.1.4.1.1.481.2";
 constexpr char explicitLittleEndian[] = "1.2.840.10008.1.2.1";
 
 QString numbered(const char* prefix, int number) {
@@ -49,6 +50,12 @@ int framesOf(const TImageInfo& image) {
 QString documentEnding(const QString& sopClassUid) {
     if (sopClassUid == pdfDocument) return ".PDF";
     return kindOfObject(sopClassUid) == ObjectKind::Report ? ".HTM" : QString();
+}
+
+/// Whether pages show the object. A dose alone is only shades: it belongs above the slices that it was
+/// planned on.
+bool isOnPages(const QString& sopClassUid) {
+    return sopClassUid != doseOfRadiotherapy && kindOfObject(sopClassUid) != ObjectKind::Nothing;
 }
 
 /// Lets everybody who gets the disc read its files. Stored objects can be read by their owner alone.
@@ -288,14 +295,13 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
             Step(framesOf(image) * (m_pages ? 2 : 1));
             continue;
         }
-        const ObjectKind kind = kindOfObject(image.SopClassUID);
         copies.append({&image, numbered("I", number + 1)});
         const int frames = framesOf(image);
         for (int frame = 1; frame <= frames; ++frame) {
             const QString name = numbered("I", ++number);
             if (const QString ending = documentEnding(image.SopClassUID); !ending.isEmpty())
                 pictures.append({{}, name, {}, ending});
-            else if (kind == ObjectKind::Picture)
+            else if (isOnPages(image.SopClassUID))
                 pictures.append({{image.ImgFilename, frame}, name});
         }
     }
@@ -310,7 +316,7 @@ void DiscProject::AddSeries(const TSeriesInfo& series, const QString& study, con
         if (kindOfObject(image->SopClassUID) == ObjectKind::Report)
             AddReport(image->ImgFilename, study, folder + '/' + name);
         if (m_pages && image->SopClassUID == pdfDocument) AddDocument(image->ImgFilename, pages + name);
-        const bool isDrawn = m_pages && kindOfObject(image->SopClassUID) != ObjectKind::Nothing;
+        const bool isDrawn = m_pages && isOnPages(image->SopClassUID);
         Step(framesOf(*image) * (m_pages && !isDrawn ? 2 : 1));
     }
     for (const QString& file : UnlistedFiles(series)) {

@@ -147,9 +147,9 @@ QList<ImageExport::Picture> ImageExport::PicturesOf(const SeriesPlace& place, in
     return pictures;
 }
 
-QList<ImageExport::Picture> ImageExport::PicturesOf(int study) const {
+QList<ImageExport::Picture> ImageExport::PicturesOf(const QList<SeriesPlace>& places) const {
     QList<Picture> pictures;
-    for (const SeriesPlace& place : m_parts.studies.Places(study)) pictures += PicturesOf(place, 1, false);
+    for (const SeriesPlace& place : places) pictures += PicturesOf(place, 1, false);
     return pictures;
 }
 
@@ -169,13 +169,13 @@ void ImageExport::ExportCurrentSeriesClick() {
 
 void ImageExport::ExportWholeStudyClick() {
     const int study = m_parts.studies.IndexOf(m_parts.placement.PlaceOf(m_parts.active.View()).studyUid);
-    Export(Caption(study), PicturesOf(study));
+    Export(Caption(study), PicturesOf(m_parts.studies.PlacesToLayOut(study)));
 }
 
 void ImageExport::ExportLoadedStudiesClick() {
     QList<Picture> pictures;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
-        for (Picture picture : PicturesOf(study)) {
+        for (Picture picture : PicturesOf(m_parts.studies.PlacesToLayOut(study))) {
             picture.owner = Caption(study);
             picture.study = study;
             pictures << picture;
@@ -188,7 +188,7 @@ void ImageExport::ExportCurrentSelectionClick() {
     QHash<QString, QString> names;
     QHash<QString, int> owners;
     for (int study = 0; study < m_parts.studies.Count(); ++study)
-        for (const Picture& picture : PicturesOf(study)) {
+        for (const Picture& picture : PicturesOf(m_parts.studies.Places(study))) {
             const QString image = picture.images[picture.first].text(2);
             names.insert(image, picture.name);
             owners.insert(image, study);

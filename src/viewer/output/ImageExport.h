@@ -35,7 +35,7 @@ private:
     /// begin with it.
     void Export(const QString& proposed, const QList<Picture>& pictures);
     QList<Picture> PicturesOf(const SeriesPlace& place, int step, bool arePages) const;
-    QList<Picture> PicturesOf(int study) const;
+    QList<Picture> PicturesOf(const QList<SeriesPlace>& places) const;
     QString Caption(int study) const;
 
     const ViewerParts m_parts;

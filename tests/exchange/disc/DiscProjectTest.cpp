@@ -270,6 +270,25 @@ TEST_F(DiscProjectTest, NoPageHasADeadLink) {
         << "the banner, and one for each frame";
 }
 
+TEST_F(DiscProjectTest, ADoseIsNoPictureOfThePages) {
+    Phantom ct(Phantom::CT), dose(Phantom::EnhancedMR);
+    dose.studyUid = ct.studyUid;
+    dose.seriesNumber = 2;
+    const QString file = dose.write(archive.installation.path("dose")).first();
+    ASSERT_EQ(QProcess::execute("dcmodify", {"-nb", "-m", "(0008,0060)=RTDOSE", "-m",
+                                             "(0008,0016)=1.2.840.10008.5.1.4.1.1.481.2", file}),
+              0);
+    const auto placed = PlaceFile(file, {.imageBoxDir = Archive::Instance().Box().folder()});
+    ASSERT_TRUE(placed && Archive::Instance().Enter({*placed}).isEmpty());
+    DiscOrder order = Order({archive.Add(ct)});
+    order.withPages = true;
+    EXPECT_EQ(Create(order).result, DiscOutcome::Complete);
+    EXPECT_EQ(progress, DiscProject::StepCount(order));
+    const QStringList names = NamesBelow(order.root);
+    EXPECT_EQ(names.filter("DICOM/S00001/SER").size(), ct.slices + 1);
+    EXPECT_EQ(names.filter("IHE_PDI/S00001/SER").filter(".JPG").size(), ct.slices);
+}
+
 TEST_F(DiscProjectTest, AReportHasItsPresentText) {
     const TStudyInfo ticked = archive.Add(Phantom(Phantom::CT));
     TdcmSRObj report;
