@@ -317,6 +317,10 @@ TEST_F(ViewTest, AWindowSetInPetHoldsForAllSlices) {
     EXPECT_EQ(centers(), alike) << "after a restart";
     EXPECT_EQ(view.Display().WindowWidth(), 50);
 
+    const PRWindow former{.center = 150, .width = 50, .change = PRWindow::Change{20, 0}};
+    view.PR()->SetWindow(RecordedImage(*view.State().image), former);
+    EXPECT_EQ(centers(), QList<double>(names.size(), 150)) << "stored by an older program";
+
     view.Display().SetWindow(50, 140);
     view.PR()->SetWindow(RecordedImage(*view.State().image), {.center = 700, .width = 50});
     EXPECT_EQ(centers(), QList<double>(names.size(), 140)) << "another view of the series has another window";

@@ -98,7 +98,8 @@ GreyWindow ChooseWindow(const LoadedImage& image, const GreyScale& grey, const W
     const bool isPet = image.data.modality == QLatin1String("PT");  // there the change is the whole window
     if (wishes.dynamic && changed && file.width > 0)
         return ChangedWindow(isPet ? GreyWindow{0, 0} : file, memory.difference);
-    if (wishes.changeOfSeries && file.width > 0) return ChangedWindow(file, *wishes.changeOfSeries);
+    // Older states hold changes for PET, too: there the window that was stored with them counts.
+    if (wishes.changeOfSeries && file.width > 0 && !isPet) return ChangedWindow(file, *wishes.changeOfSeries);
     if (wishes.recordedForSeries) return *wishes.recordedForSeries;
     if (file.width > 0) return file;
     if (!isGrey || HoldsGreys(frame, grey)) return neutral;
