@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QDir>
+#include <QLineEdit>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QPushButton>
@@ -89,6 +90,9 @@ TEST_F(Styles, ADoubleClickBelongsToTheWindowOfItsFirstPress) {
         void mouseMoveEvent(QMouseEvent*) override { seen << "move"; }
         QStringList seen;
     } list;
+    list.setFocusPolicy(Qt::ClickFocus);
+    QLineEdit text(&list);
+    text.setFocus();
     QPushButton question("No");
     for (QWidget* window : std::initializer_list<QWidget*>{&list, &question}) {
         window->setGeometry(100, 100, 200, 200);
@@ -115,7 +119,9 @@ TEST_F(Styles, ADoubleClickBelongsToTheWindowOfItsFirstPress) {
     send(list, QEvent::MouseMove, {203, 203});
     send(list, QEvent::MouseButtonRelease);
     EXPECT_EQ(list.seen, QStringList());
+    EXPECT_EQ(list.focusWidget(), &text) << "the next words would be typed elsewhere";
     EXPECT_EQ(click(list), once);
+    EXPECT_EQ(list.focusWidget(), &list);
     EXPECT_EQ(click(list), again);
 
     time += 10'000;
