@@ -185,11 +185,15 @@ TEST_F(Reports, AskForTheStudyWhenANewerOneIsOpen) {
             const std::string name = (other.PatientName + other.StudyDate + other.StudyTime).toStdString();
             Open({night, other});
             PreparedAnswers answers;
-            answers.Press(meansOther ? QMessageBox::Yes : QMessageBox::No);
+            if (asks) answers.Press(meansOther ? QMessageBox::Yes : QMessageBox::No);
             Begin();
             EXPECT_EQ(answers.Asked().size(), asks) << name;
             EXPECT_EQ(Writer()->StudyUid(), (asks && meansOther ? other : night).StudyInstanceUID) << name;
             Begin();
+            Write("no infiltrate");
+            Begin();
+            EXPECT_EQ(answers.Asked().size(), asks) << "back to the open report of " << name;
+            answers.Press(QMessageBox::Yes);  // discards it
             ASSERT_TRUE(Writer()->close());
         }
 

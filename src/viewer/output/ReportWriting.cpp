@@ -34,10 +34,14 @@ ReportWriting::ReportWriting(const ViewerParts& parts) : m_parts(parts) {
 void ReportWriting::Begin() {
     const QString read = m_parts.placement.StudyBeingRead();
     const bool isShown = m_parts.studies.ActiveStudyUid() == read && m_parts.active.View()->IsReportActive();
-    const QString study = IsThere() || isShown ? read : AskForMeantStudy(m_parts);
+    // "Report" leads back to an open report, also when the reader has chosen another study than the one on
+    // the screen.
+    const bool isOpen = m_form && m_form->isVisible() && m_read == read;
+    const QString study = isOpen ? m_study : IsThere() || isShown ? read : AskForMeantStudy(m_parts);
     if (study.isEmpty()) return;
     const auto show = [this, read, study] {
         if (m_parts.placement.StudyBeingRead() != read) return;  // the reader has gone on meanwhile
+        m_read = read;
         m_study = study;
         if (!m_form) m_form = new TReportWriterForm(*this, &m_parts.window);
         m_form->ShowReport();

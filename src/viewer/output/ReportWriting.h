@@ -30,4 +30,5 @@ private:
     const ViewerParts m_parts;
     QPointer<TReportWriterForm> m_form;
     QString m_study;  ///< the study for which "Report" was chosen last
+    QString m_read;   ///< the study that was being read then
 };
