@@ -125,6 +125,7 @@ TProgressForm::TProgressForm(const QString& patient, QWidget* AOwner)
     connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
     LayOutDialog(this, content, buttons);
     UpdateLanguage();
+    setFocus();  // a second Enter must not press "Cancel"
 }
 
 void TProgressForm::SetProgress(int done, int all) {

@@ -196,6 +196,7 @@ void TNyCustomForm::DisableControlsExcept(const QList<QWidget*>& ExcludedControl
         }
     };
     disableIn(this);
+    setFocus();  // otherwise a second Enter would press the button that stops the work
 }
 
 void TNyCustomForm::SetCursorBusy() {

@@ -11,6 +11,7 @@
 #include <QPdfWriter>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSignalSpy>
 #include <QSpinBox>
 #include <QTabWidget>
 #include <QTest>
@@ -661,6 +662,15 @@ TEST_F(WatchedFolderTest, WhatComesAfterACancelledImportIsOfTheSamePatient) {
     EXPECT_EQ(List().rowCount(), 1);
     Look();
     EXPECT_EQ(List().rowCount(), 2);
+}
+
+TEST_F(ImportFormTest, ASecondEnterCancelsNoImport) {
+    TProgressForm progress("Holm, Ida", nullptr);
+    QSignalSpy cancelled(&progress, &TProgressForm::Cancelled);
+    progress.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&progress));
+    QTest::keyClick(progress.focusWidget(), Qt::Key_Return);
+    EXPECT_TRUE(cancelled.isEmpty());
 }
 
 TEST_F(ImportFormTest, NoStudyBeginsWhilePicturesOfTheLastOneCome) {

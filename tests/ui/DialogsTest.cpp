@@ -136,6 +136,18 @@ TEST_F(Dialogs, ASecondEnterStopsNoWork) {
     EXPECT_FALSE(isCancelled);
     progress.findChild<QPushButton*>()->click();
     EXPECT_TRUE(isCancelled);
+
+    isCancelled = false;
+    TNyCustomForm form(nullptr);
+    QPushButton send("Send", &form), cancel("Cancel", &form);
+    QObject::connect(&send, &QPushButton::clicked, [&] { form.DisableControlsExcept({&cancel}); });
+    QObject::connect(&cancel, &QPushButton::clicked, [&] { isCancelled = true; });
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    send.setFocus();
+    for (int enter = 0; enter < 2; ++enter) QTest::keyClick(form.focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(send.isEnabled());
+    EXPECT_FALSE(isCancelled);
 }
 
 TEST_F(Dialogs, ALongListLeavesTheButtonsOnTheScreen) {

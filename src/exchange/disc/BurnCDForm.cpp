@@ -540,7 +540,6 @@ void TBurnCDForm::CreateProject(Target target, const QString& root, const Then& 
     *FCancelWasPressed = false;
     LockControls();
     btnCancel->setEnabled(true);
-    setFocus();  // a second Enter must not press "Abort"
     ShowProgress(JobActionMessages[Preparing], 0);
     const int steps = DiscProject::StepCount(order);
     // Shows each new percent; called by several threads.

@@ -221,7 +221,6 @@ void TAviWriterForm::TntBitBtn1Click() {
     m_note->hide();
     pgVid->show();
     pgVid->setRange(0, FrameCount());
-    setFocus();  // a second Enter must not press "Cancel"
     m_timer->start(showEveryMs);
     RunInBackground(
         this, [work = m_work] { work->Write(); }, [this](const auto& outcome) { Ended(outcome.Problem()); });
