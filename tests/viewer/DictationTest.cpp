@@ -55,6 +55,7 @@ TEST_F(Dictating, IsFiledUnderThePatientOnTheScreenWhileStudiesChange) {
     today.studyDate = "20260103";
     Import(today);
     Open({prior, Row(today.studyUid)});
+    ASSERT_TRUE(Until([&] { return Button()->isEnabled(); }));
     PreparedAnswers answers;
     answers.Press(QMessageBox::Cancel).Press(QMessageBox::Yes);
     Button()->trigger();
