@@ -193,17 +193,18 @@ public:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
-        // Windows get it before their widgets: a widget that is clicked takes the cursor, whatever becomes of
-        // the click.
-        if (!watched->isWindowType()) return false;
         const bool isPress = event->type() == QEvent::MouseButtonPress,
                    isDouble = event->type() == QEvent::MouseButtonDblClick;
-        // Qt sends a press before each double click, too.
-        if (isPress) m_first = std::exchange(m_second, pressedWindow(watched, event));
-        if (isPress || isDouble) m_isForeign = isDouble && m_first != 0 && m_first != m_second;
+        if (watched->isWindowType()) {
+            // Qt sends a press before each double click, too.
+            if (isPress) m_first = std::exchange(m_second, pressedWindow(watched, event));
+            if (isPress || isDouble) m_isForeign = isDouble && m_first != 0 && m_first != m_second;
+            return isDouble && m_isForeign;  // the widget would take the cursor
+        }
+        // The window needs the release, or this widget would go on getting all moves of the mouse.
         const bool isDrag =
             event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() != Qt::NoButton;
-        return m_isForeign && (isDouble || isDrag || event->type() == QEvent::MouseButtonRelease);
+        return m_isForeign && (isDrag || event->type() == QEvent::MouseButtonRelease);
     }
 
 private:

@@ -83,13 +83,16 @@ TEST_F(Styles, TextsStandOutInEveryTable) {
 }
 
 TEST_F(Styles, ADoubleClickBelongsToTheWindowOfItsFirstPress) {
-    struct : QWidget {
+    struct Picture : QWidget {
+        using QWidget::QWidget;
         void mousePressEvent(QMouseEvent*) override { seen << "press"; }
         void mouseReleaseEvent(QMouseEvent*) override { seen << "release"; }
         void mouseDoubleClickEvent(QMouseEvent*) override { seen << "double"; }
         void mouseMoveEvent(QMouseEvent*) override { seen << "move"; }
         QStringList seen;
-    } list;
+    } list, picture(&list);
+    picture.setGeometry(0, 50, 50, 50);
+    picture.setMouseTracking(true);
     list.setFocusPolicy(Qt::ClickFocus);
     QLineEdit text(&list);
     text.setFocus();
@@ -120,6 +123,10 @@ TEST_F(Styles, ADoubleClickBelongsToTheWindowOfItsFirstPress) {
     send(list, QEvent::MouseButtonRelease);
     EXPECT_EQ(list.seen, QStringList());
     EXPECT_EQ(list.focusWidget(), &text) << "the next words would be typed elsewhere";
+    qt_handleMouseEvent(list.windowHandle(), {20, 70}, {120, 170}, Qt::NoButton, Qt::NoButton,
+                        QEvent::MouseMove, {}, time += 10);
+    Settle();
+    EXPECT_EQ(picture.seen, QStringList("move")) << "nothing holds the mouse afterwards";
     EXPECT_EQ(click(list), once);
     EXPECT_EQ(list.focusWidget(), &list);
     EXPECT_EQ(click(list), again);
