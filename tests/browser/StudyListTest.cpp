@@ -461,6 +461,11 @@ TEST_F(StudyListTest, TheTickOfOneRowGoesWhereTheHighlightGoes) {
     QTest::mouseClick(table.viewport(), Qt::LeftButton, Qt::ControlModifier, image.center());
     EXPECT_GE(list.PlaceOf(table.currentIndex()).image, 0);
     EXPECT_EQ(Ticked(), QStringList()) << "another study";
+
+    list.TickOnly({"1"});
+    const QRect heading = table.visualRect(list.index(0, colPatientName, list.IndexOf("3")));
+    QTest::mouseDClick(table.viewport(), Qt::LeftButton, {}, heading.center());
+    EXPECT_EQ(Ticked(), QStringList("1")) << "headings mean no study";
 }
 
 TEST_F(StudyListTest, TheDescriptionIsSeenAndOnlyDraggedWidthsAreKept) {

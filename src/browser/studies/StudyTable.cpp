@@ -393,7 +393,7 @@ void StudyTable::mouseDoubleClickEvent(QMouseEvent* event) {
     if (IsOnTick(row, place)) return mousePressEvent(event);
     const bool isMeant = visualRect(row).contains(place);
     QTreeView::mouseDoubleClickEvent(event);
-    if (event->button() != Qt::LeftButton || !isMeant) return;
+    if (event->button() != Qt::LeftButton || !isMeant || m_model->IsHeading(row)) return;
     if (m_model->PlaceOf(row).image < 0) ChooseOnly(row);
     emit Opened(row);
 }
