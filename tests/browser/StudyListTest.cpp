@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemModelTester>
+#include <QDropEvent>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QRegularExpression>
 #include <QSignalSpy>
 #include <QTest>
@@ -147,6 +149,23 @@ TEST(SearchMask, WhatIsTypedInTheListFindsItsPatient) {
     EXPECT_EQ(filter.PatientName, "");
     QTest::keyClick(mask.findChild<QLineEdit*>("edPatientName"), 'B');
     EXPECT_EQ(mask.BuildNetworkFilter().PatientID, "4") << "only the number of a call goes";
+
+    TStudyInfo study = studyRow("1.1", "Berg");
+    study.PatientID = "4712";
+    mask.FindStudy = [&](const QString&) { return &study; };
+    QMimeData dragged;
+    dragged.setData(StudyTableModel::StudyMimeType, "1.1");
+    const auto drop = [&](const char* field) {
+        QDropEvent event(QPointF(5, 5), Qt::CopyAction, &dragged, Qt::LeftButton, {});
+        static_cast<QObject&>(mask).eventFilter(mask.findChild<QLineEdit*>(field), &event);
+    };
+    mask.SetIdentities("77", "A1", "");
+    drop("edPatientID");
+    drop("edPatientName");
+    filter = mask.BuildNetworkFilter();
+    EXPECT_EQ(filter.PatientID, "4712") << "the user has chosen it";
+    EXPECT_EQ(filter.PatientName, "Berg*");
+    EXPECT_EQ(filter.AccessionNumber, "") << "of the call";
 }
 
 TEST_F(StudyListTest, OfEqualRowsTheNewestComesFirst) {

@@ -383,8 +383,11 @@ void SearchMask::TakeDrop(QWidget* target, const TStudyInfo& study) {
         {edPatientID, study.PatientID},        {edPatientName, compact(study.PatientName)},
         {edAccNumber, study.AccessionNumber},  {edRefPhysician, compact(study.PhysiciansName)},
         {edStudyDesc, study.StudyDescription}, {edInstitutionName, study.InstitutionName}};
-    for (const auto& [edit, text] : texts)
-        if (edit == target) edit->setText(text);
+    for (const auto& [edit, text] : texts) {
+        if (edit != target) continue;
+        edit->selectAll();
+        edit->insert(text);  // counts as typed
+    }
     const std::pair<TDateField*, QString> dates[] = {
         {m_from, study.StudyDate}, {m_to, study.StudyDate}, {m_birthDate, study.PatientBD}};
     QDate date;
