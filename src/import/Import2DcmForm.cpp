@@ -419,6 +419,7 @@ bool TImport2DcmForm::IsFree() const {
 
 bool TImport2DcmForm::FormCloseQuery() {
     if (m_run) return false;
+    m_scanFolder->ListFiles();  // a photograph of the last seconds is this patient's, too
     if (!HasItems() && !IsScanning()) return true;
     const QString scanRuns =
         TNyLocalize::Localize("ImportScanRuns", "Pictures are still arriving. Do you want to close?");

@@ -34,6 +34,7 @@ void ScanFolder::Continue() {
 }
 
 void ScanFolder::ListFiles() {
+    if (m_folder.isEmpty()) return;
     QMap<QString, File> present;
     for (const QFileInfo& info : QDir(m_folder).entryInfoList(QDir::Files)) {
         if (!PictureEndings().contains(info.suffix().toLower())) continue;
@@ -44,7 +45,7 @@ void ScanFolder::ListFiles() {
 }
 
 void ScanFolder::HoldNewFiles(bool isOn) {
-    if (!m_folder.isEmpty()) ListFiles();
+    ListFiles();
     m_isHolding = isOn;
 }
 

@@ -20,6 +20,7 @@ public:
     const QString& Folder() const { return m_folder; }  ///< with "/" at the end; empty: none is watched
     /// Looks for new files. A timer calls it every two seconds.
     void Look();
+    void ListFiles();  ///< notes which files there are, and reports none
 
     /// Files that come while this is on are not reported before Release(). Files that are there already are.
     void HoldNewFiles(bool isOn);
@@ -38,8 +39,6 @@ private:
         TFileAge told{};  ///< when it was reported last
         bool isHeld = false;
     };
-
-    void ListFiles();
 
     QString m_folder;
     QTimer m_timer;

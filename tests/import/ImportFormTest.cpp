@@ -595,6 +595,16 @@ TEST_F(WatchedFolderTest, APhotographThatStillComesAtTheEndStaysItsPatients) {
     }
 }
 
+TEST_F(WatchedFolderTest, APhotographThatComesJustBeforeTheEndStaysItsPatients) {
+    form->TakeCall(orderOf("Holm^Ida", "12"));
+    form->show();
+    Photograph("late.jpg");
+    answers.Press(QMessageBox::Yes);
+    form->close();
+    EXPECT_FALSE(QFile::exists(watched + "/late.jpg"));
+    EXPECT_EQ(KeptFiles(watched).Left().value(0).whose, "Holm, Ida   12");
+}
+
 TEST_F(WatchedFolderTest, ADeletedPhotographLiesInTheTrash) {
     qputenv("HOME", folder.path().toUtf8());  // on the disc of the files, since each disc has its own trash
     qputenv("XDG_DATA_HOME", folder.path("share").toUtf8());
