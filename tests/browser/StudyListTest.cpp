@@ -460,8 +460,9 @@ TEST_F(StudyListTest, TheTickOfOneRowGoesWhereTheHighlightGoes) {
     QTest::mouseDClick(table.viewport(), Qt::LeftButton, {}, first);
     QTest::keyClick(&table, Qt::Key_Down);
     EXPECT_EQ(Ticked(), QStringList("2")) << "after a double click, too";
+    list.SetStatusFilter(StatusFilter::Unread);
     table.GoTo(list.IndexOf("1"));
-    EXPECT_EQ(Ticked(), QStringList("1"));
+    EXPECT_EQ(Ticked(), QStringList("1")) << "also after a filter that shows both";
     list.TickOnly({"1", "3"});
     table.GoTo(list.IndexOf("2"));
     EXPECT_EQ(Ticked(), QStringList({"1", "3"})) << "ticked by hand";

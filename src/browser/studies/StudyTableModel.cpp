@@ -195,22 +195,24 @@ void StudyTableModel::sort(int column, Qt::SortOrder order) {
 
 void StudyTableModel::SetStatusFilter(StatusFilter filter) {
     if (filter == m_statusFilter) return;
+    const int ticked = TickedCount();
     beginResetModel();
     m_statusFilter = filter;
     Arrange();
     endResetModel();
     emit CountChanged();
-    emit TicksChanged();
+    if (TickedCount() != ticked) emit TicksChanged();
 }
 
 void StudyTableModel::SetPatientFilter(std::function<bool(const TStudyInfo&)> filter) {
     if (!filter && !m_patientFilter) return;
+    const int ticked = TickedCount();
     beginResetModel();
     m_patientFilter = std::move(filter);
     Arrange();
     endResetModel();
     emit CountChanged();
-    emit TicksChanged();
+    if (TickedCount() != ticked) emit TicksChanged();
 }
 
 void StudyTableModel::PutStudy(const SharedStudy& study) {
