@@ -141,6 +141,8 @@ TEST_F(Output, ATypedNameWithoutTextsNamesNoPatient) {
     EXPECT_EQ(written("Shown", true).filter("Holm").size(), 1);
     EXPECT_EQ(written("AllStudies", false).filter("Holm").size(), 1)
         << "the next export would get the same names";
+    Run("Overlay1");
+    EXPECT_EQ(written("Subject-018", true).filter("Holm"), QStringList()) << "\"Texts\" is off in the viewer";
 }
 
 TEST_F(Output, APictureThatCannotBeWrittenEndsTheExportWithItsName) {

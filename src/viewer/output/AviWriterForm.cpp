@@ -145,7 +145,7 @@ QLayout* TAviWriterForm::MakeFields() {
     progress->addWidget(m_count);
     pgVid->hide();
     const OutputPictures& output = m_material.output;
-    m_note->setVisible(output.rules.like.showTexts && output.layers.testFlag(ViewLayer::Texts));
+    m_note->setVisible(output.ShowTexts());
 
     auto* content = new QVBoxLayout;
     content->setSpacing(8);

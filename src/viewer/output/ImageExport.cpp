@@ -111,7 +111,7 @@ void ImageExport::Export(const QString& proposed, const QList<Picture>& pictures
     const QFileInfo chosen(dialog.FileName());
     const QString ending = '.' + chosen.suffix();
     // Who types a name and leaves the texts out may give the pictures away without the patients' names.
-    const bool isNameless = !dialog.ShowOverlay() && chosen.completeBaseName() != proposed;
+    const bool isNameless = !output.ShowTexts() && chosen.completeBaseName() != proposed;
     QSet<QString> names;
     QList<PictureFile> files;
     for (const Picture& picture : pictures) {

@@ -20,6 +20,8 @@ struct OutputPictures {
     QImage Page(const QList<FrameKey>& images, int first) const;
     QImage Single(const FrameKey& image) const;
     int ImagesOnPage() const;
+    /// Whether the pictures have the corner texts, which the view and the picture dialog can leave out.
+    bool ShowTexts() const { return rules.like.showTexts && layers.testFlag(ViewLayer::Texts); }
     QSize Size() const { return size; }
 
     DisplayRules rules;
