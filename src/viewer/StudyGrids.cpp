@@ -50,12 +50,10 @@ StudyGrids::Monitor StudyGrids::read(int monitor) const {
 
 void StudyGrids::BringBack(const QString& studyUid, int monitor) {
     const QList<Monitor> kept = m_left.value(studyUid);
-    if (!kept.isEmpty()) show(kept.first(), monitor);
-    if (monitor == 2 || !m_views.DualMonitor()) return;
-    if (kept.size() > 1)
-        show(kept.last(), 2);
-    else if (m_placement.SecondStudy().isEmpty())
-        m_placement.AutoLoadSeries(2);
+    const bool hasBoth = monitor == 1 && m_views.DualMonitor();
+    if (hasBoth && kept.size() > 1) show(kept.last(), 2);
+    if (!kept.isEmpty()) show(kept.first(), monitor);  // the last one shown gets the active view
+    if (hasBoth && kept.size() < 2 && m_placement.SecondStudy().isEmpty()) m_placement.AutoLoadSeries(2);
 }
 
 void StudyGrids::show(const Monitor& kept, int monitor) {

@@ -263,6 +263,18 @@ TEST_F(MeantStudy, HasAnotherStudyOfItsPatientOnTheSecondMonitor) {
     }
 }
 
+TEST_F(MeantStudy, OnBothMonitorsComesBackWithTheFirstActive) {
+    Parts().display.SetDualMonitor(true);
+    Open({Study("Holm^Ida", {"A", "B"}), Study("Berg^Ole", {"C"})});
+    ASSERT_EQ(Shown(), QStringList({"A", "B"}));
+    for (const int tab : {1, 0}) {
+        clickTab(tab);
+        ASSERT_TRUE(Painted());
+    }
+    EXPECT_EQ(Shown(), QStringList({"A", "B"}));
+    EXPECT_EQ(Parts().views.ActiveView(), view(1)) << "keys mean the active view";
+}
+
 TEST_F(MeantStudy, WarnsAsSoonAsItsPatientIsKnown) {
     Phantom late(Phantom::CT);
     TStudyInfo main;  // no image of this study has come yet
