@@ -244,7 +244,9 @@ void TViewerForm::AddStudiesToViewer(const TArrStudyInfo& studies) {
     const int before = m_d->studies.Count();
     const int last = m_d->studies.Add(studies);
     if (studies.size() == 1 && last >= 0 && last < before) return m_d->display.ShowStudy(last);
-    if (const QString beside = m_d->placement.StudyToStandBeside(); !beside.isEmpty())
+    // Only what was added comes onto the second monitor. What is a tab there already leaves today's images
+    // alone.
+    if (const QString beside = m_d->placement.StudyToStandBeside(); m_d->studies.IndexOf(beside) >= before)
         m_d->placement.OpenSecondStudy(beside);
 }
 

@@ -263,6 +263,15 @@ TEST_F(MeantStudy, HasAnotherStudyOfItsPatientOnTheSecondMonitor) {
     }
 }
 
+TEST_F(MeantStudy, KeepsBothMonitorsWhenAnotherPatientIsAdded) {
+    Parts().display.SetDualMonitor(true);
+    Open({Study("Holm^Ida", {"A", "B"})});
+    Parts().studies.Add({Study("Holm^Ida", {"Old"})});  // a prior study that has come later, only as a tab
+    form->ShowStudies({Study("Berg^Ole", {"C"})}, true);
+    ASSERT_TRUE(Painted());
+    EXPECT_EQ(Shown(), (QStringList{"A", "B"}));
+}
+
 TEST_F(MeantStudy, OnBothMonitorsComesBackWithTheFirstActive) {
     Parts().display.SetDualMonitor(true);
     Open({Study("Holm^Ida", {"A", "B"}), Study("Berg^Ole", {"C"})});
