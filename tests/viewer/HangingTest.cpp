@@ -956,6 +956,22 @@ TEST_F(Hanging, ATabComesBackWithItsFreeViewsAndItsDistances) {
     EXPECT_EQ(shown(), (QList{1, 3, 4, 1}));
 }
 
+TEST_F(Hanging, NothingIsCoupledWhenStudiesAreOpenedAgain) {
+    Parts().display.SetDualMonitor(true);
+    const TArrStudyInfo studies{Study("Patient", {"A"}), Study("Patient", {"Old"})};
+    Open(studies);
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Painted());
+    form->Commands()->Find("SynchBtn")->trigger();
+    Parts().display.ShowStudy(0);
+    form->Commands()->Find("OffBtn")->trigger();
+    form->Commands()->Find("CrossLineBtn")->trigger();
+    Open(studies);
+    Parts().display.ShowStudy(1);
+    ASSERT_TRUE(Painted());
+    for (const TdView* view : Parts().views.VisibleViews()) EXPECT_FALSE(view->Synchronize());
+}
+
 TEST_F(Hanging, ACoupledSeriesThatBeginsFurtherOnWaitsForTheOthers) {
     Settings().AutoTileViews = true;
     Phantom first(Phantom::CT), further(Phantom::CT), earlier(Phantom::CT);

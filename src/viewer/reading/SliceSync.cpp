@@ -33,7 +33,10 @@ SliceSync::SliceSync(ViewPool& views, StudyModel& studies, SeriesPlacement& plac
         takePlaces();
     });
     connect(&views, &ViewPool::GridChanged, this, &SliceSync::showHidden);
-    connect(&studies, &StudyModel::Opened, this, &SliceSync::ForgetLevels);
+    connect(&studies, &StudyModel::Opened, this, [this] {
+        m_left.clear();
+        ForgetLevels();
+    });
 }
 
 void SliceSync::CoupleAll() {
