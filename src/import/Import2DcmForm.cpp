@@ -426,7 +426,7 @@ bool TImport2DcmForm::FormCloseQuery() {
     return MayDelete(HasItems() ? Messages[PendingImages] : scanRuns, QMessageBox::Warning);
 }
 
-// Asks before the pictures in the list are deleted. Photographs that come meanwhile stay in their folder.
+// Asks before the pictures in the list are deleted. Photographs that come meanwhile do not join them.
 bool TImport2DcmForm::MayDelete(const QString& question, QMessageBox::Icon type) {
     m_scanFolder->Stop();
     const auto answer = ShowMessage(this, {.text = question,
@@ -448,6 +448,7 @@ void TImport2DcmForm::FormClose() {
     m_reading = 0;
     m_calledFor.clear();
     m_offered.invalidate();
+    m_scanFolder->ListFiles();  // more can have come while the question was open
     // Photographs that still come are offered to the next window as this patient's.
     if (!PatientText().isEmpty() && !IsNextUnnamed())
         for (const QString& file : m_scanFolder->Expected()) m_photographs->Take(file);
